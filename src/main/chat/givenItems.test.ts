@@ -191,8 +191,11 @@ test('what a person wrote in a new Skill, or a block that came in code, isn’t 
   const [{ blockId }] = prompt.blockRefs
   updatePrompt(skill.id, { staticText: 'By hand' })
   updateBlock(blockId, { content: 'By hand' })
-  // To name it says nothing of its words.
-  await use('update_prompt_from_code', { ...built, id: prompt.id, code: code({ id: blockId }) })
+  // To name it says nothing of its words, nor does it to send them as they were.
+  for (const words of [{}, { content: 'Old' }]) {
+    const same = code({ id: blockId, ...words })
+    await use('update_prompt_from_code', { ...built, id: prompt.id, code: same })
+  }
   const changed = code({ id: blockId, content: 'Short' })
   for (const { text } of [
     await use('update_skill', { id: skill.id, skillMd: skillMd('Short') }),

@@ -183,12 +183,17 @@ export class ToolCall {
       const made = argumentsOf(answer).id
       this.#given.noteMadeOrDeleted(init.method === 'DELETE' ? idIn(path) : made)
       if (path.startsWith('/skills')) await this.#readSkill(String(made))
-      await this.#readOwnBlocks(body, answer)
+      await this.#readOwnBlocks(body, answer, [])
       return answer
     }
     const began = this.#began(id, body)
     const sent = began ? { ...init, body: JSON.stringify({ ...body, began }) } : init
-    const isKnownSkill = path.startsWith('/skills') && (await this.#isSkillAsTold(id))
+    const isKnownSkill = path.startsWith('/skills') && (await this.#isAsTold(id, skillPaths(id)))
+    const knownBlocks: string[] = []
+    for (const { id } of referencesIn(body.code)) {
+      const isOwn = this.#known.get(id)?.scopedToPromptId
+      if (isOwn && (await this.#isAsTold(id, [itemPath('block', id)]))) knownBlocks.push(id)
+    }
     const answer = await this.#send(path, sent)
     // The model knows what it has sent, and how that was stored where the answer says so.
     const stored = Object.entries(fieldsIn(answer)).filter(([field]) => field in body)
@@ -197,7 +202,7 @@ export class ToolCall {
     // The SKILL.md that it has read says what the fields were before.
     this.#told.push({ skillMd: undefined, ...change, id })
     if (isKnownSkill) await this.#readSkill(id)
-    await this.#readOwnBlocks(body, answer)
+    await this.#readOwnBlocks(body, answer, knownBlocks)
     return answer
   }
 
@@ -209,30 +214,25 @@ export class ToolCall {
   }
 
   /** If not, what others have changed stays beside the model's words, and it hasn't read that. */
-  async #isSkillAsTold(id: string): Promise<boolean> {
+  async #isAsTold(id: string, paths: readonly string[]): Promise<boolean> {
     const told = this.#known.get(id) ?? {}
-    const forms = await Promise.all(
-      skillPaths(id).map((path) => this.#send(path).catch(() => null)),
-    )
+    const forms = await Promise.all(paths.map((path) => this.#send(path).catch(() => null)))
     const now: Fields = Object.assign({}, ...forms)
-    const fields = ['name', 'description', 'staticText', 'skill', 'skillMd', 'files']
-    return fields.every((field) => told[field] === undefined || sameValue(told[field], now[field]))
+    return WRITTEN.every((field) => told[field] === undefined || sameValue(told[field], now[field]))
   }
 
-  /** Code makes and changes a prompt's own blocks, and its answer doesn't say how their words are kept. */
-  async #readOwnBlocks(body: unknown, answer: unknown) {
+  /**
+   * Code makes and changes a prompt's own blocks, and its answer doesn't say how their words are kept.
+   * `known`: those that nobody else has changed.
+   */
+  async #readOwnBlocks(body: unknown, answer: unknown, known: readonly string[]) {
     const { code } = argumentsOf(body)
     const { blockRefs } = argumentsOf(answer)
     if (typeof code !== 'string' || !Array.isArray(blockRefs)) return
-    const named = new Map(referencesIn(code).map((reference) => [reference.id, reference]))
+    const named = new Set(referencesIn(code).map(({ id }) => id))
     for (const id of textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId))) {
-      const sent = named.get(id)
-      if (sent && !this.#known.get(id)?.scopedToPromptId) continue
-      const block = argumentsOf(await this.#send(itemPath('block', id)).catch(() => null))
-      // Of a block that was there, the model knows no more than what it has written itself.
-      const isKnown = ([field]: [string, unknown]) =>
-        !sent || argumentsOf(sent)[field] !== undefined
-      this.#told.push({ ...Object.fromEntries(Object.entries(block).filter(isKnown)), id })
+      if (named.has(id) && !known.includes(id)) continue
+      this.#told.push(await this.#send(itemPath('block', id)).catch(() => null))
     }
   }
 
@@ -311,6 +311,12 @@ function idIn(path: string): string | null {
   const [, id] = /^\/[a-z-]+\/([^/?]+)(?:\?.*)?$/.exec(path) ?? []
   return id === undefined ? null : decodeURIComponent(id)
 }
+
+/** What is written in a Skill, or in a prompt's own block. */
+const WRITTEN = [
+  ...['name', 'type', 'tags', 'content'],
+  ...['description', 'staticText', 'skill', 'skillMd', 'files'],
+]
 
 /** Both forms in which a Skill is told. */
 const skillPaths = (id: string) => [itemPath('prompt', id), `/skills/${pathSegment(id)}`]
