@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Page, Request } from 'playwright-core'
 import { openApp } from '../../../tests/support/app.ts'
 import type { BackEnd } from '../../../tests/support/backEnd.ts'
 import type { Block, Variable } from '../../shared/items.ts'
@@ -43,9 +43,16 @@ async function comeBack(page: Page) {
   await Promise.all(answers)
 }
 
-/** Until the next answer from this path is here, to its last byte. */
+/**
+ * Until the next answer from this path is here, to its last byte. Some count as failed: the browser drops
+ * the request once the page has read all, sometimes before it knows that nothing more comes.
+ */
 function isAnswered(page: Page, path: string) {
-  return page.waitForEvent('requestfinished', (request) => request.url().includes(path))
+  const isAsked = (request: Request) => request.url().includes(path)
+  return Promise.race([
+    page.waitForEvent('requestfinished', isAsked),
+    page.waitForEvent('requestfailed', isAsked),
+  ])
 }
 
 test('the person moves between screens, and back the way they came', async (t) => {
