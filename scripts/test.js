@@ -50,16 +50,14 @@ function kindOf(file) {
   return /support\/(app|backEnd)\.ts/.test(text) ? 'pages' : 'together'
 }
 
-/** In the course of so many tests, Node would forget much of what it has compiled, and compile it anew. */
-const KEEP_COMPILED = '--no-flush-bytecode'
-
 function runTogether(name, tests) {
   const groups = Math.ceil(availableParallelism() / 2)
   return Array.from({ length: groups }, (_, group) =>
     runTests(
       `${name}, ${group + 1} of ${groups}`,
       tests.filter((_, index) => index % groups === group),
-      ['--test-isolation=none', KEEP_COMPILED],
+      // In the course of so many tests, Node would forget much of what it has compiled, and compile it anew.
+      ['--test-isolation=none', '--no-flush-bytecode'],
     ),
   )
 }

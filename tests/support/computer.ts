@@ -3,12 +3,6 @@ import { Worker } from 'node:worker_threads'
 // biome-ignore lint/suspicious/noExplicitAny: any function can be a task
 type Tasks = Record<string, (...args: any[]) => unknown>
 
-/**
- * Threads that nobody uses just now, by the address of their tasks. To load these costs more than most
- * of what they do, and their first one begins everything anew.
- */
-const free = new Map<string, Worker[]>()
-
 /** The computer went off in the middle of a task. */
 export class SwitchedOff extends Error {}
 
@@ -19,15 +13,13 @@ export class SwitchedOff extends Error {}
  */
 export class Computer<Module extends Tasks> {
   readonly #tasks: URL
-  #thread: Worker | null
-  #isBusy = false
+  #thread: Worker | null = null
   /** By how much its clock is wrong. */
   clockAhead = 0
 
   /** `tasks` is the address of the module. */
   constructor(tasks: URL) {
     this.#tasks = tasks
-    this.#thread = free.get(tasks.href)?.pop() ?? null
   }
 
   /** One task at a time; `now` is the right time. */
@@ -40,18 +32,14 @@ export class Computer<Module extends Tasks> {
       workerData: { tasks: this.#tasks.href },
     })
     const thread = this.#thread
-    thread.ref()
-    this.#isBusy = true
     return new Promise((resolve, reject) => {
       const switchOff = () => {
         this.#thread = null
-        this.#isBusy = false
         reject(new SwitchedOff())
       }
       thread.once('exit', switchOff)
       thread.once('message', ({ error, result }) => {
         thread.off('exit', switchOff)
-        this.#isBusy = false
         if (error) reject(error)
         else resolve(result)
       })
@@ -59,14 +47,7 @@ export class Computer<Module extends Tasks> {
     })
   }
 
-  /** Leaves its thread to the next computer, unless a test failed in the middle of a task. */
   async stop() {
-    const thread = this.#thread
-    this.#thread = null
-    if (this.#isBusy) await thread?.terminate()
-    else if (thread) {
-      thread.unref()
-      free.getOrInsertComputed(this.#tasks.href, () => []).push(thread)
-    }
+    await this.#thread?.terminate()
   }
 }
