@@ -11,24 +11,36 @@ const files = process.argv.slice(2)
 const node = await setUp()
 const env = { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node') }
 
-const checks = files.length > 0 ? [runTests('Tests', files)] : allChecks()
-const passed = await Promise.all(checks)
-process.exit(passed.every(Boolean) ? 0 : 1)
+const checks = files.length > 0 ? [() => runTests('Tests', files)] : allChecks()
+process.exit((await runAll(checks)) ? 0 : 1)
 
+/** Not all at once: most have a browser and back ends beside them, which would only slow each other down. */
+async function runAll(checks) {
+  const atOnce = Math.ceil(availableParallelism() / 2) + 1
+  const results = []
+  const next = async () => {
+    for (let check = checks.shift(); check; check = checks.shift()) results.push(await check())
+  }
+  await Promise.all(Array.from({ length: atOnce }, next))
+  return results.every(Boolean)
+}
+
+/** What tells most in a moment comes first, then what takes longest. */
 function allChecks() {
   const tests = ['src', 'tests', 'bench'].flatMap(testsIn)
   const kinds = new Map(tests.map((file) => [file, kindOf(file)]))
   const ofKind = (kind) => tests.filter((file) => kinds.get(file) === kind)
   return [
-    runTests('Tests with a process each', ofKind('alone')),
-    ...runTogether('Tests of pages', ofKind('pages')),
-    ...runTogether('Tests together', ofKind('together')),
-    run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']),
-    run('Lint and format', [
-      'node_modules/@biomejs/biome/bin/biome',
-      'check',
-      '--error-on-warnings',
-    ]),
+    () => run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']),
+    () =>
+      run('Lint and format', [
+        'node_modules/@biomejs/biome/bin/biome',
+        'check',
+        '--error-on-warnings',
+      ]),
+    ...inGroups('Tests of pages', ofKind('pages')),
+    () => runTests('Tests with a process each', ofKind('alone')),
+    ...inGroups('Tests together', ofKind('together')),
   ]
 }
 
@@ -50,15 +62,17 @@ function kindOf(file) {
   return /support\/(app|backEnd)\.ts/.test(text) ? 'pages' : 'together'
 }
 
-function runTogether(name, tests) {
+function inGroups(name, tests) {
   const groups = Math.ceil(availableParallelism() / 2)
-  return Array.from({ length: groups }, (_, group) =>
-    runTests(
-      `${name}, ${group + 1} of ${groups}`,
-      tests.filter((_, index) => index % groups === group),
-      // In the course of so many tests, Node would forget much of what it has compiled, and compile it anew.
-      ['--test-isolation=none', '--no-flush-bytecode'],
-    ),
+  return Array.from(
+    { length: groups },
+    (_, group) => () =>
+      runTests(
+        `${name}, ${group + 1} of ${groups}`,
+        tests.filter((_, index) => index % groups === group),
+        // In the course of so many tests, Node would forget much of what it has compiled, and compile it anew.
+        ['--test-isolation=none', '--no-flush-bytecode'],
+      ),
   )
 }
 

@@ -55,7 +55,7 @@ export async function openPage(
   const { browser } = await shared.starting
   const free = shared.free.getOrInsertComputed(JSON.stringify(options), () => [])
   const place = free.pop() ?? (await newPlace(browser, options))
-  const page = await place.context.newPage()
+  const page = await openBeside(place)
   await shrinkWindow(page)
   return {
     page,
@@ -76,6 +76,17 @@ async function newPlace(browser: Browser, options: BrowserContextOptions): Promi
   const keeper = await context.newPage()
   await keeper.goto(`${ORIGIN}/favicon.png`)
   return { context, keeper }
+}
+
+/** In a process that is there already. A page that the context opens by itself begins in a new one. */
+async function openBeside({ context, keeper }: Place): Promise<Page> {
+  const opening = context.waitForEvent('page')
+  await keeper.evaluate(() => void window.open('about:blank'))
+  const page = await opening
+  await page.evaluate(() => {
+    window.opener = null // as if nobody had opened it
+  })
+  return page
 }
 
 /** Leaves nothing of a test; gives false where that can't be. */

@@ -20,6 +20,7 @@ import { addPack, listPacks } from './packs.ts'
 test('what two computers have from the same pack is there once after joining them', async (t) => {
   const { newFolder } = await openTestFolders(t)
   await addPack('starter')
+  passMoment()
   const root = newFolder('own')
   const { blocks: first } = getSettings().packItems.starter!
   const [usedId, ownId, othersId] = Object.keys(first) as [string, string, string]
@@ -30,6 +31,7 @@ test('what two computers have from the same pack is there once after joining the
   await openTestFolders(t)
   await addPack('legal')
   await addPack('starter')
+  passMoment()
   const { blocks: second } = getSettings().packItems.starter!
   updateBlock(second[othersId]!, { content: 'Words of the second' })
   const name = getVariables().find(({ name }) => name === 'my name')!
@@ -121,6 +123,11 @@ test('two computers keep the same copies, also while one of them sends on what t
   take('local', second.lines)
   assert.deepEqual(merge(), kept)
 })
+
+/** What is changed in the millisecond in which it was made counts as unchanged. */
+function passMoment() {
+  for (const now = Date.now(); Date.now() === now; );
+}
 
 function createPromptOf(blockId: string) {
   const blockRefs = [{ blockId, includeName: true, includeType: true }]
