@@ -119,11 +119,15 @@ function prepareProfile({ profileFolder, ownWordsFile }: BrowserOptions) {
 function clearOldCaches(profileFolder: string) {
   const mark = join(profileFolder, 'old-caches-cleared')
   if (existsSync(mark)) return
-  for (const entry of readdirSync(profileFolder, { recursive: true, withFileTypes: true })) {
-    if (entry.name !== 'Cache' || !entry.isDirectory()) continue
-    rmSync(join(entry.parentPath, entry.name), { recursive: true, force: true })
+  try {
+    for (const entry of readdirSync(profileFolder, { recursive: true, withFileTypes: true })) {
+      if (entry.name !== 'Cache' || !entry.isDirectory()) continue
+      rmSync(join(entry.parentPath, entry.name), { recursive: true, force: true })
+    }
+    writeFileSync(mark, '')
+  } catch {
+    // A browser that is still ending may hold some. The next start clears them.
   }
-  writeFileSync(mark, '')
 }
 
 function withPreference(stored: unknown, [name, ...rest]: string[], value: unknown): unknown {

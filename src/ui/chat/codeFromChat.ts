@@ -1,6 +1,6 @@
 import type { Block, ListedBlock } from '../../shared/items.ts'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
-import { parseBlocksCode } from '../../shared/text/blocksCode.ts'
+import { referencesIn } from '../../shared/text/blocksCode.ts'
 
 interface Library {
   blocks: readonly ListedBlock[]
@@ -17,11 +17,8 @@ export async function codeFromChat(
   const known = new Map<string, Pick<Block, 'type' | 'content'>>(
     blocks.map((block) => [block.id, block]),
   )
-  const parsed = parseBlocksCode(code)
-  const named = (parsed.ok ? parsed.entries : []).flatMap((entry) =>
-    entry.kind === 'reference' && !known.has(entry.id) ? entry.id : [],
-  )
-  for (const block of await readSome(named)) known.set(block.id, block)
+  const others = referencesIn(code).flatMap(({ id }) => (known.has(id) ? [] : id))
+  for (const block of await readSome(others)) known.set(block.id, block)
   return codeFromAi(code, {
     storedBlock: (id) => known.get(id),
     readOthers: () => Array.from(known.values(), ({ content }) => content),
