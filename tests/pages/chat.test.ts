@@ -150,7 +150,7 @@ test('a card shows all that changes as it is written, and fits into a small wind
   await showAll.click()
   await card.getByText('Line 29', { exact: true }).nth(1).waitFor()
   await card.getByRole('button', { name: 'Allow', exact: true }).click()
-  await page.getByText('Done.').waitFor()
+  await page.getByText('Done.', { exact: true }).waitFor()
 })
 
 test('a change that waits is refused when another chat is opened, and its reply goes on', async (t) => {
