@@ -12,6 +12,7 @@ import {
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
+import { useTellReadOnly } from '../foundation/state/useTellReadOnly.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { LIST_AND_PANE } from '../library/DetailPane.tsx'
@@ -29,6 +30,7 @@ export function VariablesScreen() {
   const pane = useDetailPaneState(useScreenRequest('variables'))
   const [inUse, setInUse] = useState<LibraryVariable | null>(null)
   const [deleted, setDeleted] = useState<LibraryVariable | null>(null)
+  const tellReadOnly = useTellReadOnly()
   const useCounts = useUseCounts()
   useFreshList()
   useScreenHandle({ createNew: pane.startCreate })
@@ -58,7 +60,7 @@ export function VariablesScreen() {
         openId={pane.selectedId}
         onOpen={pane.select}
         onShowUses={setInUse}
-        onDelete={setDeleted}
+        onDelete={(variable) => tellReadOnly([variable]) || setDeleted(variable)}
       />
     )
   }

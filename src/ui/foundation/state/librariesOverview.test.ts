@@ -27,11 +27,17 @@ test('items may only move where this computer may write', () => {
 test('whoever can’t write in a library is told why', () => {
   const asked = entry({ id: 'asked', role: 'reader' }, { waitingForApproval: true })
   const gone = entry({ id: 'gone', role: 'reader' }, { member: false })
-  const { readOnlyReason } = describeLibraries([...entries.slice(0, 3), asked, gone])
+  const { readOnlyReason, whyAllReadOnly } = describeLibraries([
+    ...entries.slice(0, 3),
+    asked,
+    gone,
+  ])
   assert.equal(readOnlyReason('bikes'), '')
   assert.match(readOnlyReason('read'), /Ask a library owner for edit access/)
   assert.match(readOnlyReason('asked'), /as soon as this computer is approved/)
   assert.match(readOnlyReason('gone'), /isn’t in the library any more/)
+  assert.equal(whyAllReadOnly([{ libraryId: 'read' }, { libraryId: 'local' }]), '')
+  assert.equal(whyAllReadOnly([{ libraryId: 'read' }]), readOnlyReason('read'))
 })
 
 test('a question names the team whose items it is about', () => {

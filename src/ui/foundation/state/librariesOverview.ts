@@ -16,6 +16,18 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
   const libraries = entries.map(({ library }) => library)
   const getLibrary = (id: string): Library | undefined => libraries.find((it) => it.id === id)
 
+  /** Why nothing in a library can be changed here; empty where it can. */
+  function readOnlyReason(id: string): string {
+    const entry = entries.find(({ library }) => library.id === id)
+    if (entry?.library.role !== 'reader') return ''
+    if (entry.sync?.waitingForApproval) {
+      return 'You can write in this library as soon as this computer is approved.'
+    }
+    return entry.sync?.member === false
+      ? 'You can view this copy but not change it: this computer isn’t in the library any more.'
+      : READER_CANNOT_EDIT
+  }
+
   return {
     libraries,
     getLibrary,
@@ -25,16 +37,11 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
       .filter(({ library, sync }) => library.role !== 'reader' && sync?.member !== false)
       .map(({ library: { id, name } }) => ({ id, name })),
 
-    /** Why nothing in a library can be changed here; empty where it can. */
-    readOnlyReason(id: string): string {
-      const entry = entries.find(({ library }) => library.id === id)
-      if (entry?.library.role !== 'reader') return ''
-      if (entry.sync?.waitingForApproval) {
-        return 'You can write in this library as soon as this computer is approved.'
-      }
-      return entry.sync?.member === false
-        ? 'You can view this copy but not change it: this computer isn’t in the library any more.'
-        : READER_CANNOT_EDIT
+    readOnlyReason,
+    /** The same for several things; where some can be changed, it is empty, too. */
+    whyAllReadOnly(items: readonly { libraryId: string }[]): string {
+      const reasons = items.map(({ libraryId }) => readOnlyReason(libraryId))
+      return reasons.includes('') ? '' : (reasons[0] ?? '')
     },
 
     libraryName(id: string): string {

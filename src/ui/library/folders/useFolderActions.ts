@@ -5,6 +5,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { openPlace, type Place } from '../../foundation/state/appFilters.ts'
 import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
 import { folderContents } from '../entries/folderTree.ts'
 import { copyFolderSubtree } from './copyFolderSubtree.ts'
 import { moveFolder } from './moveFolder.ts'
@@ -21,9 +22,10 @@ export type FolderActions = ReturnType<typeof useFolderActions>
 export function useFolderActions() {
   const { latestLists, ...reloads } = useReloads()
   const filters = useAppFilters()
+  const tellReadOnly = useTellReadOnly()
   const [question, setQuestion] = useState<FolderQuestion | null>(null)
   const ask = (about: 'rename' | 'move' | 'copy') => (folder: Folder) =>
-    setQuestion({ about, folder })
+    tellReadOnly([folder]) || setQuestion({ about, folder })
 
   // What is done stays done, also when the lists can't be read again now.
   const reloadFolders = () => reloads.reloadFolders().catch(() => {})
@@ -42,12 +44,13 @@ export function useFolderActions() {
     openCreateFolder(parentId: string | null, libraryId?: string) {
       const open = openPlace({ ...filters, activeFolderId: parentId }, latestLists().folders)
       const place = libraryId ? { libraryId, folderId: null } : open
-      setQuestion({ about: 'create', place })
+      if (!tellReadOnly([place])) setQuestion({ about: 'create', place })
     },
     openRenameFolder: ask('rename'),
     openMoveFolder: ask('move'),
     openCopyFolder: ask('copy'),
     async openDeleteFolder(folder: Folder) {
+      if (tellReadOnly([folder])) return
       // The question tells of the archived items, too, which may not have been read yet.
       await reloads.reloadArchived().catch(() => {})
       const { folders, blocks, prompts } = latestLists()

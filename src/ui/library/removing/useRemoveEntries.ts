@@ -3,6 +3,7 @@ import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
 import { type ArtifactEntry, entryRef } from '../entries/entries.ts'
 import { refusalMessage } from '../entries/selection.ts'
 import { promptsUsingBlocks, setsUsingPrompts } from '../entries/usedBy.ts'
@@ -12,11 +13,12 @@ import { useDeleteOrArchiveDialog } from './useDeleteOrArchiveDialog.tsx'
 export function useRemoveEntries() {
   const { prompts, reloadBlocks, reloadPrompts } = useAppData()
   const { teamLibraryNameFor } = useLibraries()
+  const tellReadOnly = useTellReadOnly()
   const { request, element } = useDeleteOrArchiveDialog()
 
   function removeEntries(entries: readonly ArtifactEntry[], onRemoved = () => {}) {
     const [entry] = entries
-    if (!entry) return
+    if (!entry || tellReadOnly(entries.map(({ data }) => data))) return
     let rest = entries
     const remove = (type: 'archive' | 'delete') => async () => {
       const { failed } = await changeItems(rest, entryRef, { type })
