@@ -142,7 +142,11 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   server.play('Another.')
   await button('Run').click()
   await button('Send').click()
-  await button('Discard').and(page.locator(':enabled')).click()
+  await button('Discard').and(page.locator(':enabled')).waitFor()
+  // It waits for the person's decision, also when they leave the text for a while.
+  await page.keyboard.press('Escape')
+  await button('Edit block').click()
+  await button('Discard').click()
   await page.keyboard.type('Typed on')
   await page.getByRole('textbox', { name: 'Text' }).getByText('Typed on').waitFor()
 
@@ -155,6 +159,11 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await button('Prompts').click()
   await button('Discard Changes').click()
   await page.getByRole('alert').getByText('You left before its answer was there.').waitFor()
+  await button('Blocks').click()
+  await page.getByRole('button', { name: 'Editor' }).first().click()
+  await button('Edit block').click()
+  await page.getByRole('textbox', { name: 'Text' }).getByText('First line.').waitFor()
+  assert.equal(await button('Discard').count(), 0, 'what was discarded stays away')
 })
 
 test('an evaluation stands above the item, and a failure tells what to do', async (t) => {

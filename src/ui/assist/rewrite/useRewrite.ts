@@ -62,14 +62,35 @@ interface RewriteOptions {
   target: RewriteTarget | undefined
 }
 
+/** Whoever left an editor without a decision finds its suggestion again, as long as the text is the same. */
+const undecided = new Set<Suggestion>()
+
+function undecidedFor(text: string, target: RewriteTarget | undefined): Suggestion | null {
+  const itemId = target?.itemId ?? null
+  const isFor = ({ run, sentText }: Suggestion) =>
+    run.target === target?.target && run.itemId === itemId && sentText === text
+  // Every new item begins without a text.
+  const isNothing = itemId === null && text === ''
+  return isNothing ? null : ([...undecided].findLast(isFor) ?? null)
+}
+
 /** Follows one suggestion for an editor's text, from the question to the person's decision. */
 export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   const assist = useAiAssist()
   const [running, setRunning] = useState(false)
-  const [suggestion, setSuggestion] = useState<Suggestion | null>(null)
+  const [suggestion, setSuggestion] = useState(() => undecidedFor(text, target))
   const current = useRef<AbortController | null>(null)
-  useEffect(() => () => current.current?.abort(LEFT), [])
+  const leave = useLatestCallback(() => {
+    current.current?.abort(LEFT)
+    if (suggestion && !suggestion.streaming) undecided.add(suggestion)
+  })
+  useEffect(() => leave, [leave])
   const noteAccepted = useAcceptedSteps(text, (run) => target?.onAccept(run))
+
+  function drop() {
+    if (suggestion) undecided.delete(suggestion)
+    setSuggestion(null)
+  }
 
   async function run({ instruction, provider, model }: RewriteRequest) {
     if (!assist || !target) return
@@ -79,7 +100,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     current.current = stream
     const isCurrent = () => current.current === stream
     setRunning(true)
-    setSuggestion(null)
+    drop()
 
     const { itemId = null, name, blockType } = target
     const hasType = target.target === 'block' || target.target === 'embeddedBlock'
@@ -159,11 +180,11 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   function decide(outcome: 'accepted' | 'discarded') {
     if (!suggestion || suggestion.streaming) return
     editor.current?.focus()
-    if (suggestion.partial === 'failed') return setSuggestion(null)
+    if (suggestion.partial === 'failed') return drop()
     if (outcome === 'accepted') editor.current?.replaceText(suggestion.text)
     assist?.reportOutcome(suggestion.run.runId, outcome)
     if (outcome === 'accepted') noteAccepted(suggestion.run)
-    setSuggestion(null)
+    drop()
   }
 
   const enabled = target !== undefined && (assist?.available ?? false)
