@@ -5,10 +5,10 @@
 
 import { mcpToolsFingerprint } from '../../shared/chat/mcpTools.ts'
 import { aiAppKey, UNKNOWN_AI_APP } from './aiAppNames.ts'
-import { forgetFailedDownload } from './failedDownload.ts'
 import { changeState, readState } from './noticeState.ts'
 import { newModelsNotice, oldToolsNotice, whatsNewNotice } from './noticeTexts.ts'
 import { registerNotificationSource } from './notifications.ts'
+import { forgetWindowNotice } from './windowNotices.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const OLD_AI_APP_DAYS = 14
@@ -106,11 +106,12 @@ function markLocalModelsSeen() {
 /** False when no notice of the application's own has such an id. */
 export function dismissNotice(id: string): boolean {
   const [, kind, key] =
-    /^(whats-new|new-local-models|ai-app-tools|failed-download):(.*)$/s.exec(id) ?? []
+    /^(whats-new|new-local-models|ai-app-tools|failed-download|window-crashed):(.*)$/s.exec(id) ??
+    []
   if (kind === 'whats-new') markWhatsNewSeen()
   else if (kind === 'new-local-models') markLocalModelsSeen()
   else if (kind === 'ai-app-tools') forgetOldAiApps(key)
-  else if (kind === 'failed-download') forgetFailedDownload()
+  else if (kind === 'failed-download' || kind === 'window-crashed') forgetWindowNotice(kind)
   else return false
   return true
 }

@@ -7,7 +7,7 @@ import { type Desktop, startDesktop } from '../../platform/window/desktop.ts'
 import { latestBuild } from '../../platform/window/pages.ts'
 import { APP_FOLDER } from '../appFolder.ts'
 import { dataFolder } from '../dataFolder.ts'
-import { noteFailedDownload } from '../notices/failedDownload.ts'
+import { noteFailedDownload } from '../notices/windowNotices.ts'
 import { askForDownloads } from './downloads.ts'
 
 export interface EarlyBrowser {

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import type { AppWindow } from '../../platform/window/appWindow.ts'
 import { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { Spelling } from '../../platform/window/spelling.ts'
+import { dismissNotice } from '../notices/appNotices.ts'
+import { listNotifications } from '../notices/notifications.ts'
 import {
   createWindow,
   getMainWindow,
@@ -14,29 +17,41 @@ import {
 /** A window that notes what it is told. */
 function fakeWindow() {
   const told: unknown[] = []
+  const closing: (() => void)[] = []
   let closed = false
   const window = {
     push: (_channel: string, target: unknown) => told.push(target),
     focus: async () => void told.push('focus'),
     isClosed: () => closed,
-    on: () => () => {},
+    on(event: string, listener: () => void) {
+      if (event === 'closed') closing.push(listener)
+    },
   } as unknown as AppWindow
-  return { window, told, close: () => (closed = true) }
+  function close() {
+    closed = true
+    for (const listener of closing) listener()
+  }
+  return { window, told, close }
 }
 
-test('a link waits for the window, and a closed window opens again for it', async () => {
-  const [first, second] = [fakeWindow(), fakeWindow()]
-  const windows = [first.window, second.window]
-  const desktop = { openWindow: async () => windows.shift() as AppWindow }
-  const options: MainWindowOptions = {
-    desktop,
+function optionsFor(windows: AppWindow[], hasCrashed = false, onClosed = () => {}) {
+  return {
+    desktop: {
+      openWindow: async () => windows.shift() as AppWindow,
+      hasCrashed: async () => hasCrashed,
+    },
     bridge: new BridgeHost(),
     spelling: new Spelling(''),
     rendererToken: '',
     apiPort: 1,
     secureApiPorts: { calls: 1, streams: 1 },
-    onClosed() {},
-  }
+    onClosed,
+  } satisfies MainWindowOptions
+}
+
+test('a link waits for the window, and a closed window opens again for it', async () => {
+  const [first, second] = [fakeWindow(), fakeWindow()]
+  const options = optionsFor([first.window, second.window])
 
   await handleDeepLink('brindlewick://prompt/1')
   await handleSecondStart(['--x', 'brindlewick://prompt/2'])
@@ -52,4 +67,21 @@ test('a link waits for the window, and a closed window opens again for it', asyn
   assert.equal(getMainWindow(), null)
   await handleSecondStart(['brindlewick://block/5'])
   assert.deepEqual(second.told, [{ kind: 'block', id: '5' }])
+})
+
+test('a window that its browser took along opens again, but not for ever', async () => {
+  const [first, second] = [fakeWindow(), fakeWindow()]
+  const gone = Promise.withResolvers<void>()
+  await createWindow(optionsFor([first.window, second.window], true, gone.resolve))
+  first.close()
+  await setImmediate()
+  assert.equal(getMainWindow(), second.window)
+  const [notice] = listNotifications()
+  assert.equal(notice.code, 'window-crashed')
+  assert.equal(dismissNotice(notice.id), true)
+  assert.deepEqual(listNotifications(), [])
+
+  second.close()
+  await gone.promise
+  assert.equal(getMainWindow(), null)
 })

@@ -9,6 +9,7 @@ import type { ConsoleMessage } from '../../platform/window/pageConsole.ts'
 import type { Spelling } from '../../platform/window/spelling.ts'
 import { DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
+import { noteWindowCrash } from '../notices/windowNotices.ts'
 import { getSettings } from '../storage/settings.ts'
 import { setAppFocused } from '../sync/scheduler.ts'
 import { buildWebContextMenu } from '../web/contextMenu.ts'
@@ -19,8 +20,9 @@ import { openExternalLink } from './links.ts'
 
 export interface MainWindowOptions
   extends Pick<WindowSettings, 'rendererToken' | 'apiPort' | 'secureApiPorts' | 'bridge'> {
-  desktop: Pick<Desktop, 'openWindow'>
+  desktop: Pick<Desktop, 'openWindow' | 'hasCrashed'>
   spelling: Spelling
+  /** The person closed it, or it can't be kept open. */
   onClosed(): void
 }
 
@@ -28,6 +30,7 @@ let mainWindow: AppWindow | null = null
 /** How the window was opened; null before the first time. */
 let openedWith: MainWindowOptions | null = null
 let isOpening = false
+let lastCrash = Number.NEGATIVE_INFINITY
 /** An item to show once there is a window; a newer one takes its place. */
 let pendingDeepLinkTarget: DeepLinkTarget | null = null
 
@@ -68,7 +71,7 @@ export async function createWindow(options: MainWindowOptions) {
     })
     window.on('focus', () => setAppFocused(true))
     window.on('blur', () => setAppFocused(false))
-    window.on('closed', onClosed)
+    window.on('closed', () => void reopenAfterCrash(desktop, onClosed))
     mainWindow = window
     openedWith = options
   } finally {
@@ -76,6 +79,24 @@ export async function createWindow(options: MainWindowOptions) {
   }
   if (pendingDeepLinkTarget) mainWindow.push(DEEP_LINK_IPC_CHANNEL, pendingDeepLinkTarget)
   pendingDeepLinkTarget = null
+}
+
+const CRASHES_AGAIN_MS = 60_000
+
+/** A browser that crashes takes the window with it, which nobody has closed. */
+async function reopenAfterCrash(desktop: MainWindowOptions['desktop'], onClosed: () => void) {
+  if (!(await desktop.hasCrashed())) return onClosed()
+  const now = performance.now()
+  const crashesAgain = now - lastCrash < CRASHES_AGAIN_MS
+  lastCrash = now
+  if (crashesAgain) return onClosed()
+  noteWindowCrash()
+  try {
+    await showWindow()
+  } catch (error) {
+    console.error('[window] It could not be opened again:', error)
+    onClosed()
+  }
 }
 
 /** Follows a link to one of our items; any other text is ignored. */

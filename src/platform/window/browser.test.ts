@@ -54,12 +54,14 @@ test('the log tells of a browser that crashed, and of no other end', { skip }, a
   const start = () => startBrowser({ profileFolder, kind: 'isolated', env })
 
   const closed = await start()
+  assert.equal(await closed.hasCrashed(), false)
   await closed.end()
+  assert.equal(await closed.hasCrashed(), false)
   const crashed = await start()
   const { processInfo } = await crashed.connection.browser.send('SystemInfo.getProcessInfo')
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
   await crashed.connection.ended
-  await crashed.end()
+  assert.equal(await crashed.hasCrashed(), true)
   assert.deepEqual(
     report.mock.calls.map(({ arguments: [text] }) => text),
     ['[window] The browser stopped (SIGKILL)'],

@@ -48,6 +48,8 @@ export interface Browser {
   /** True where there is no screen: pages run all the same. */
   readonly headless: boolean
   readonly ended: Promise<void>
+  /** Whether it has ended though nobody closed it. */
+  hasCrashed(): Promise<boolean>
   end(): Promise<void>
 }
 
@@ -156,7 +158,7 @@ async function launch(
   profileFolder: string,
   env: NodeJS.ProcessEnv,
   said: string[],
-): Promise<Pick<Browser, 'connection' | 'ended' | 'end'>> {
+): Promise<Pick<Browser, 'connection' | 'ended' | 'hasCrashed' | 'end'>> {
   const child = spawn(resolve(program), flags, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     cwd: profileFolder,
@@ -183,18 +185,18 @@ async function launch(
     throw error
   }
   let isEnding = false
-  // The window vanishes then, and all that the log would say is that Brindlewick closes.
-  void connection.ended.then(async () => {
-    if (isEnding) return
+  const crashed = connection.ended.then(async () => {
+    if (isEnding) return false
     await ended
     const { exitCode, signalCode } = child
-    if (exitCode !== 0) {
-      console.error(`[window] The browser stopped (${signalCode ?? `exit code ${exitCode}`})`)
-    }
+    if (exitCode === 0) return false
+    console.error(`[window] The browser stopped (${signalCode ?? `exit code ${exitCode}`})`)
+    return true
   })
   return {
     connection,
     ended,
+    hasCrashed: async () => !connection.isOpen && crashed,
     async end() {
       isEnding = true
       connection.browser.send('Browser.close').catch(() => {})

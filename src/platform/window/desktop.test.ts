@@ -33,6 +33,7 @@ let api: Server
 let menusMade = 0
 let desktop: Desktop
 let window: AppWindow
+let settings: WindowSettings
 
 before(async () => {
   await build({
@@ -112,7 +113,7 @@ async function start(env: NodeJS.ProcessEnv = {}) {
   })
   const port = portOf(api)
   const spelling = new Spelling(join(folder, 'words'))
-  const settings: WindowSettings = {
+  settings = {
     rendererToken: 'secret',
     apiPort: 1,
     secureApiPorts: { calls: port, streams: port },
@@ -460,6 +461,16 @@ test('a taken port costs the sign-ins for one run, and no longer', async () => {
   await start()
   assert.equal(desktop.takenPort, null)
   assert.equal(await window.evaluate(`localStorage.getItem('kept')`), 'still')
+})
+
+test('after a crash of its browser, the window opens again', async () => {
+  const { processInfo } = await connection.browser.send('SystemInfo.getProcessInfo')
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve))
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  await closed
+  assert.equal(await desktop.hasCrashed(), true)
+  window = await desktop.openWindow(settings)
+  assert.equal(await window.evaluate('brindleWick.rendererToken'), 'secret')
 })
 
 test('a browser without isolated apps shows the same page, but no web tabs', async (t) => {

@@ -42,8 +42,10 @@ export interface Desktop {
    * sign-ins; null as a rule.
    */
   readonly takenPort: number | null
-  /** Opens the window, or opens it again after it was closed. */
+  /** Opens the window, or opens it again after it was closed or its browser crashed. */
   openWindow(settings: WindowSettings): Promise<AppWindow>
+  /** Whether the browser has ended by itself, and the window with it. */
+  hasCrashed(): Promise<boolean>
   /** Ends the browser with all its windows. */
   close(): Promise<void>
 }
@@ -59,7 +61,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const browser = await startBrowserForApp(place)
     if (await installApp(browser, pages)) {
       const downloadsSaved = await prepare(browser, place)
-      return { ...isolatedDesktop(browser, pages, downloadsSaved), takenPort }
+      return { ...isolatedDesktop(place, pages, browser, downloadsSaved), takenPort }
     }
     await browser.end()
     return { ...plainDesktop(place, pages, browser.version), takenPort }
@@ -170,17 +172,24 @@ async function prepare({ connection: { browser } }: Browser, options: DesktopOpt
 }
 
 function isolatedDesktop(
-  browser: Browser,
+  options: DesktopOptions,
   pages: PageServer,
+  browser: Browser,
   downloadsSaved: () => Promise<unknown>,
 ): Omit<Desktop, 'takenPort'> {
-  const { connection, headless } = browser
+  const { headless, version } = browser
   return {
-    browserVersion: browser.version,
+    browserVersion: version,
     origin: APP_ORIGIN,
     embedsWebTabs: true,
     headless,
     async openWindow(settings) {
+      if (!browser.connection.isOpen) {
+        browser = await startBrowserForApp(options)
+        await installApp(browser, pages)
+        downloadsSaved = await prepare(browser, options)
+      }
+      const { connection } = browser
       pages.theme = settings.theme
       const closeTools = keepToolsClosed(connection, settings)
       await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
@@ -192,6 +201,7 @@ function isolatedDesktop(
       closeOtherWindows(connection, window)
       return window
     },
+    hasCrashed: () => browser.hasCrashed(),
     async close() {
       await browser.end()
       await downloadsSaved()
@@ -230,6 +240,7 @@ function plainDesktop(
       closeOtherWindows(connection, window)
       return window
     },
+    hasCrashed: async () => (await browser?.hasCrashed()) ?? false,
     async close() {
       await browser?.end()
       await downloadsSaved()

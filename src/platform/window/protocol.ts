@@ -39,6 +39,10 @@ export class Connection {
     readMessages(input, (message) => this.#receive(JSON.parse(message)))
   }
 
+  get isOpen(): boolean {
+    return this.#open
+  }
+
   async attach(targetId: string): Promise<Session> {
     const { sessionId } = await this.browser.send('Target.attachToTarget', {
       targetId,
