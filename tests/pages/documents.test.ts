@@ -169,8 +169,11 @@ test('a Skill is written with its files, and copied once it is in order', async 
 
 test('a Skill whose files can’t be read keeps them', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: addSkill })
+  await button(page, 'Prompts').click()
+  await button(page, 'Fitting').click()
+  await button(page, 'View a.md').waitFor()
   const files = await holdAnswers(page, 'GET', '/prompts/*/files')
-  await openForEdit(page, 'Fitting')
+  await button(page, 'Edit Skill').click()
   await files.asked
   assert.ok(await button(page, 'Add file').isDisabled())
   files.end('refuse')

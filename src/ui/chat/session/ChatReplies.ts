@@ -32,6 +32,7 @@ export class ChatReplies {
   /** Ends the stream of the live reply. */
   #stream: AbortController | null = null
   #sendCount = 0
+  #endCount = 0
 
   constructor(store: ChatStore, host: RepliesHost) {
     this.#store = store
@@ -177,6 +178,7 @@ export class ChatReplies {
     const { live, conversation, omitted } = this.#store.state
     if (!live) return
     this.#stream = null
+    this.#endCount += 1
     if (!reply) this.#store.change({ live: null })
     else {
       this.#store.change({
@@ -192,7 +194,7 @@ export class ChatReplies {
   }
 
   async #readStopped({ chatId, reply, tools }: LiveReply) {
-    const { live: next } = this.#store.state
+    const endCount = this.#endCount
     const stored = await apiClient.chats.get(chatId).catch(() => null)
     if (!stored) return
     const last = stored.messages.findLast(({ id, role }) =>
@@ -202,9 +204,9 @@ export class ChatReplies {
     const done = last?.toolCalls.filter(({ ok }) => ok).length ?? 0
     if (done > known) this.#host.onLibraryUsed()
     // The next message may be on its way already; only one that has ended is newer than this.
-    const { activeId, live } = this.#store.state
-    const isCurrent = (live === null) === (next === null)
-    if (activeId === chatId && isCurrent) this.#store.change({ conversation: stored })
+    const isCurrent = endCount === this.#endCount
+    if (this.#store.state.activeId === chatId && isCurrent)
+      this.#store.change({ conversation: stored })
   }
 }
 

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ChatMessage, OpenedChat } from '../../../shared/chat/chats.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { ChatReplies } from './ChatReplies.ts'
+import { ChatStore } from './ChatStore.ts'
+
+test('what is read after Stop doesn’t take the place of the reply that was written again meanwhile', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const stopped = { id: 'r', role: 'assistant', content: 'So far', toolCalls: [] } as unknown
+  const chat = { id: 'c', messages: [] } as unknown as OpenedChat
+  const stored = { ...chat, messages: [stopped as ChatMessage] }
+  const reading = Promise.withResolvers<OpenedChat>()
+  t.mock.method(apiClient.chats, 'get', () => reading.promise)
+  const begun = { type: 'start', messageId: 'r', userMessageId: 'u', provider: 'openai', model: '' }
+  const { chats } = apiClient
+  t.mock.method(chats, 'sendStream', (async (_id, _message, { signal, onEvent }) => {
+    onEvent(begun as Parameters<typeof onEvent>[0])
+    await new Promise((resolve) => signal!.addEventListener('abort', resolve))
+  }) satisfies typeof chats.sendStream)
+  t.mock.method(chats, 'retryStream', (async (_id, _messageId, { onEvent }) => {
+    const message = { ...(stopped as ChatMessage), content: 'All of it.' }
+    onEvent({ type: 'done', message, omittedMessages: 0, timeToFirstTokenMs: 0, totalMs: 0 })
+  }) satisfies typeof chats.retryStream)
+
+  const store = new ChatStore()
+  store.change({ activeId: 'c', conversation: chat })
+  const replies = new ChatReplies(store, { onLibraryUsed() {}, onEnded() {} })
+  await replies.send(chat, 'Tell me', null)
+  replies.stop()
+  await new Promise(setImmediate)
+  t.mock.timers.runAll()
+  await replies.retry('r')
+  reading.resolve(stored)
+  await new Promise(setImmediate)
+  assert.equal(store.state.conversation?.messages.at(-1)?.content, 'All of it.')
+})
