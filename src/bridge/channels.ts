@@ -24,6 +24,7 @@ export const UPDATE_STATE_CHANNEL = 'brindlewick:update-state'
 export const DEEP_LINK_IPC_CHANNEL = 'brindlewick:deep-link'
 export const SETTINGS_SYNCED_IPC_CHANNEL = 'brindlewick:settings-synced'
 export const WORD_LEARNED_CHANNEL = 'brindlewick:word-learned'
+export const DOWNLOADS_RUNNING_CHANNEL = 'brindlewick:downloads-running'
 
 // The shell's own scripts in the window and in web tabs, and the shell.
 export const OPEN_LINK_CHANNEL = 'brindlewick:open-link'

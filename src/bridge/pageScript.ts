@@ -12,6 +12,7 @@ import {
   DIAGNOSTICS_SAVE_CHANNEL,
   DIAGNOSTICS_SHOW_CHANNEL,
   DOWNLOAD_UPDATE_CHANNEL,
+  DOWNLOADS_RUNNING_CHANNEL,
   EXPORT_LIBRARY_CHANNEL,
   GET_UPDATE_STATE_CHANNEL,
   INSTALL_UPDATE_CHANNEL,
@@ -78,6 +79,10 @@ function startBridge(setup: PageSetup) {
 }
 
 function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): BrindleWickApi {
+  let downloadsRunning = 0
+  listen(DOWNLOADS_RUNNING_CHANNEL, (count) => {
+    downloadsRunning = count as number
+  })
   return {
     rendererToken: setup.rendererToken,
     apiPort: setup.apiPort,
@@ -119,6 +124,9 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
       request(SAVE_FILE_CHANNEL, { title, defaultName, contents, fileType }),
     exportLibrary: (defaultName, libraryId) =>
       request(EXPORT_LIBRARY_CHANNEL, defaultName, libraryId),
+    get downloadsRunning() {
+      return downloadsRunning
+    },
     refocusWindow: () => tell(REFOCUS_WINDOW_CHANNEL),
     closeWindow: () => tell(CLOSE_WINDOW_CHANNEL),
   }

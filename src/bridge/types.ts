@@ -62,6 +62,8 @@ export interface BrindleWickApi {
    * when they cancel.
    */
   exportLibrary(defaultName: string, libraryId?: string): Promise<{ fileName: string } | null>
+  /** How many files are being downloaded. What isn't saved when the window closes is lost. */
+  readonly downloadsRunning: number
   refocusWindow(): void
   /** Closes the window without asking the page again: for when it has asked the person. */
   closeWindow(): void

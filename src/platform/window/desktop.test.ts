@@ -27,6 +27,8 @@ const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
 const certificate = createCertificate()
 const opened: string[] = []
 const notSaved: string[] = []
+/** What the page knew of running downloads whenever the person was asked where to save one. */
+const running: unknown[] = []
 const bridge = new BridgeHost()
 let site: Server
 let api: Server
@@ -107,8 +109,12 @@ async function start(env: NodeJS.ProcessEnv = {}) {
     profileFolder: join(folder, 'a profile'),
     pagesFolder: join(folder, 'pages'),
     trustedKey: certificate.fingerprint,
-    chooseDownloadPath: async (name) => join(folder, name),
+    async chooseDownloadPath(name) {
+      running.push(await window.evaluate('brindleWick.downloadsRunning'))
+      return join(folder, name)
+    },
     onDownloadFailed: (name) => notSaved.push(name),
+    onDownloadsRunning: (count) => window.push('brindlewick:downloads-running', count),
     env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
   })
   const port = portOf(api)
@@ -251,6 +257,7 @@ test('a download lands where the person wants it, or they are told', async () =>
     await waitFor('the file is there', () => existsSync(path))
     assert.equal(readFileSync(path, 'utf8'), 'content')
   }
+  assert.equal(running[0], 1)
 })
 
 test('text goes into the focused field of a web tab, and the clipboard keeps it', async () => {

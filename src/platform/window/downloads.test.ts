@@ -12,9 +12,11 @@ test('a download of the same name as one that is still coming replaces no file',
   const listeners = new Map<string, (event: object) => Promise<void>>()
   const browser = { on: listeners.set.bind(listeners), send: async () => ({}) }
   const loading = join(folder, 'loading')
+  const running: number[] = []
   await watchDownloads(browser as unknown as Session, loading, {
     chooseDownloadPath: async (name) => join(folder, name),
     onDownloadFailed: (_, error) => assert.fail(error),
+    onDownloadsRunning: (count) => running.push(count),
   })
   const tell = (event: string, content: object) => listeners.get(`Browser.${event}`)!(content)
 
@@ -30,4 +32,5 @@ test('a download of the same name as one that is still coming replaces no file',
     readFileSync(join(folder, name), 'utf8'),
   )
   assert.deepEqual(contents, ['first', 'older', 'second'])
+  assert.deepEqual(running, [1, 2, 1, 0])
 })

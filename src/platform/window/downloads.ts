@@ -12,6 +12,8 @@ export interface DownloadOptions {
   chooseDownloadPath: ChooseDownloadPath
   /** The page doesn't hear of it, so nobody else would tell the person. */
   onDownloadFailed(fileName: string, error: Error): void
+  /** Hears how many are running, each time that changes. They end with the browser. */
+  onDownloadsRunning?(count: number): void
 }
 
 /**
@@ -21,7 +23,7 @@ export interface DownloadOptions {
 export async function watchDownloads(
   browser: Session,
   folder: string,
-  { chooseDownloadPath, onDownloadFailed }: DownloadOptions,
+  { chooseDownloadPath, onDownloadFailed, onDownloadsRunning }: DownloadOptions,
 ): Promise<() => Promise<unknown>> {
   // What an interrupted download left behind belongs to nobody.
   rmSync(folder, { recursive: true, force: true })
@@ -33,7 +35,13 @@ export async function watchDownloads(
   const moving = new Set<Promise<void>>()
   /** Where files are yet to come. */
   const awaited = new Set<string>()
+  let running = 0
+  function countRunning(change: 1 | -1) {
+    running += change
+    onDownloadsRunning?.(running)
+  }
   browser.on('Browser.downloadWillBegin', async ({ guid, suggestedFilename }) => {
+    countRunning(1)
     const completed = new Promise<boolean>((resolve) => finished.set(guid, resolve))
     const cancel = () => browser.send('Browser.cancelDownload', { guid }).catch(() => {})
     let path: string | null = null
@@ -56,6 +64,7 @@ export async function watchDownloads(
       onDownloadFailed(suggestedFilename, error as Error)
     }
     if (path !== null) awaited.delete(path)
+    countRunning(-1)
     rmSync(join(folder, guid), { force: true })
   })
   browser.on('Browser.downloadProgress', ({ guid, state }) => {

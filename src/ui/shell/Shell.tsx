@@ -30,7 +30,7 @@ export function Shell() {
   const [wasOpen, setWasOpen] = useState(false)
   if (isOpen && !wasOpen) setWasOpen(true)
   useShortcuts()
-  useCloseGuard()
+  const closeQuestion = useCloseGuard()
   useDeepLinks(isOpen)
 
   function content() {
@@ -55,6 +55,7 @@ export function Shell() {
         <LibraryDialogs />
         <OvertakenDialog />
         <LeaveQuestion />
+        {closeQuestion}
         <RefusalDialog />
       </LayersWait>
       {isLocked && <LockScreen />}

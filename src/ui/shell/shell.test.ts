@@ -176,10 +176,12 @@ test('links and notifications open their item, but never drop an edit unasked', 
   await name.fill('Not saved yet')
   await closeWindow(page)
   await question.getByRole('button', { name: 'Keep Editing' }).click()
+  await page.evaluate(() => Object.assign(window.brindleWick!, { downloadsRunning: 1 }))
   await closeWindow(page)
+  await question.getByRole('button', { name: 'Discard' }).click()
   await Promise.all([
     page.waitForEvent('close'),
-    question.getByRole('button', { name: 'Discard' }).click(),
+    page.getByRole('button', { name: 'Close anyway', exact: true }).click(),
   ])
 })
 

@@ -1,13 +1,32 @@
 import { useEffect } from 'react'
-import { askLateForms } from '../foundation/state/lateQuestions.ts'
+import { useQuestion } from '../foundation/controls/useQuestion.tsx'
+import { addLateForms, askLateForms } from '../foundation/state/lateQuestions.ts'
 import { guardWindow } from '../foundation/state/unsavedForms.ts'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 
-/** Closing the window asks about unsaved work, like every other way out of a screen. */
+/**
+ * Closing the window asks about unsaved work, like every other way out of a screen, and about files that
+ * are still being downloaded. Gives the question to be drawn.
+ */
 export function useCloseGuard() {
+  const { ask, questionDialog } = useQuestion()
+  const mayStopDownloads = useLatestCallback(() =>
+    ask({
+      title: 'Close while a download is running?',
+      text: 'What isn’t downloaded yet won’t be saved.',
+      confirmLabel: 'Close anyway',
+    }),
+  )
   useEffect(() => {
     window.addEventListener('beforeunload', guardPage)
-    return () => window.removeEventListener('beforeunload', guardPage)
-  }, [])
+    const wereUsed = () => Boolean(window.brindleWick?.downloadsRunning)
+    const removeDownloads = addLateForms({ wereUsed, mayClose: mayStopDownloads })
+    return () => {
+      window.removeEventListener('beforeunload', guardPage)
+      removeDownloads()
+    }
+  }, [mayStopDownloads])
+  return questionDialog
 }
 
 /** The person has answered all questions. */

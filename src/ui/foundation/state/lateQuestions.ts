@@ -1,6 +1,6 @@
 /**
- * What can say only after a moment whether it holds typed text: websites. They are asked last, when
- * the window is to be closed.
+ * What is asked about last, when the window is to be closed: websites, which can say only after a
+ * moment whether they hold typed text, and downloads.
  */
 interface LateForms {
   /** Whether the person has done anything there: else nobody has to wait for an answer. */
