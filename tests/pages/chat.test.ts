@@ -216,6 +216,17 @@ test('a reply is stopped, tried again, and a refused message comes back', async 
   await page.getByText('All of it.').waitFor()
   await page.getByText('So far').waitFor({ state: 'detached' })
 
+  // So does one that was stopped before it was taken.
+  const sent = await holdAnswers(page, 'POST', '/chats/*/messages')
+  await messageBox(page).fill('Too soon')
+  await page.keyboard.press('Enter')
+  await sent.asked
+  await button(page, 'Stop').click()
+  await messageBox(page)
+    .and(page.getByText('Too soon', { exact: true }))
+    .waitFor()
+  sent.end('refuse')
+
   await page.route('**/messages', (route) =>
     route.fulfill({ status: 400, json: { error: { message: 'Too long.' } } }),
   )

@@ -26,6 +26,8 @@ export async function asOnlyReply<Result>(
     }
     await former.ended
   }
+  // Who was stopped while it waited has sent nothing: the window takes the message back.
+  gone.throwIfAborted()
   const reply = work()
   const ended = reply.catch(() => {})
   running.set(chatId, { gone, ended })

@@ -193,10 +193,14 @@ export class ChatReplies {
     this.#host.onEnded(live.chatId, reply === null)
   }
 
-  async #readStopped({ chatId, reply, tools }: LiveReply) {
+  async #readStopped({ chatId, userMessage, reply, tools }: LiveReply) {
     const endCount = this.#endCount
     const stored = await apiClient.chats.get(chatId).catch(() => null)
     if (!stored) return
+    // It was stopped before it arrived, or while it was refused.
+    const isOwn = userMessage !== null && userMessage.promptId === null
+    const isThere = stored.messages.some(({ content }) => content === userMessage?.content)
+    if (isOwn && !isThere) this.#store.takeBack(userMessage.content)
     const last = stored.messages.findLast(({ id, role }) =>
       reply.id.startsWith('replying-') ? role === 'assistant' : id === reply.id,
     )

@@ -84,11 +84,7 @@ export class ChatSession {
       await this.send(draft)
       this.store.change({ sending: '' })
     } catch (error) {
-      // What was typed meanwhile stays behind it.
-      const typed = this.store.state.draft
-      const text = typed.trim() === '' ? draft : `${draft}\n\n${typed}`
-      const told = problemSentence(error, SEND_FAILED)
-      this.store.change({ sending: '', draft: text, error: told })
+      this.store.takeBack(draft, { sending: '', error: problemSentence(error, SEND_FAILED) })
     }
   }
 

@@ -62,4 +62,11 @@ export class ChatStore {
     this.#state = { ...this.#state, ...change }
     for (const listener of this.#listeners) listener(isPiece)
   }
+
+  /** Puts a message that wasn't sent back into its box. What was typed meanwhile stays behind it. */
+  takeBack(message: string, change: Partial<ChatState> = {}) {
+    const { draft } = this.#state
+    const text = draft.trim() === '' ? message : `${message}\n\n${draft}`
+    this.change({ ...change, draft: text })
+  }
 }
