@@ -66,12 +66,12 @@ interface RewriteOptions {
 const undecided = new Set<Suggestion>()
 
 function undecidedFor(text: string, target: RewriteTarget | undefined): Suggestion | null {
+  // All that is new begins without one, also each of a prompt's own blocks.
+  if (text === '') return null
   const itemId = target?.itemId ?? null
   const isFor = ({ run, sentText }: Suggestion) =>
     run.target === target?.target && run.itemId === itemId && sentText === text
-  // Every new item begins without a text.
-  const isNothing = itemId === null && text === ''
-  return isNothing ? null : ([...undecided].findLast(isFor) ?? null)
+  return [...undecided].findLast(isFor) ?? null
 }
 
 /** Follows one suggestion for an editor's text, from the question to the person's decision. */
