@@ -26,6 +26,9 @@ type ClientError = Error & {
   value?: unknown
 }
 
+/** Some servers hand back the whole request with their reason, and the person's text in it. */
+const MOST_WORDS = 1000
+
 /** What the library makes of a stream that just ends. */
 const BROKEN_OFF = ['BrokenOffError', 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError']
 /** The messages of these quote the answer. */
@@ -46,7 +49,7 @@ export function failureSentence(
   const last = lastAttempt(error)
   if (!last) return `${label} returned an unexpected error.`
 
-  const quote = (text: string, max?: number) => redactKey(shorten(text, max), key)
+  const quote = (text: string, max = MOST_WORDS) => redactKey(shorten(text, max), key)
   const toCheck = 'Check your internet connection, proxy settings, and the server address.'
   // As when the address is that of a web page.
   const noAnswer = `${host} sent nothing that can be read as an answer. ${toCheck}`
@@ -137,7 +140,7 @@ function plainErrorFrom(answer: unknown): string | null {
   return texts.map((text) => text.trim()).find((text) => text !== '') ?? null
 }
 
-function shorten(text: string, max = text.length): string {
+function shorten(text: string, max: number): string {
   const trimmed = text.trim()
   return trimmed.length > max ? `${cutText(trimmed, max)}…` : trimmed
 }

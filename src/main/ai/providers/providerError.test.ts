@@ -73,6 +73,11 @@ for (const [what, error, expected, more] of [
     'No such model.',
   ],
   [
+    'a reason that quotes the whole request',
+    failure('x', { statusCode: 400, responseBody: JSON.stringify({ message: 'x'.repeat(5000) }) }),
+    `${'x'.repeat(1000)}…`,
+  ],
+  [
     'an answer that is no JSON',
     failure('Bad Gateway', html),
     'xAI (Grok) returned an error (HTTP 502: Bad Gateway).',
