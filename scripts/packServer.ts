@@ -30,7 +30,8 @@ export function unpackServer(
   build: PinnedServerBuild,
   folder: string,
 ) {
-  const expected = build.sha256 ?? givenDigest?.toLowerCase()
+  // As the release's page has it copied: "sha256:" and the digest.
+  const expected = build.sha256 ?? givenDigest?.toLowerCase().replace(/^sha256:/, '')
   if (!expected) {
     throw new Error(
       'Add the SHA-256 digest of the archive, as the page from which you downloaded it gives it.',

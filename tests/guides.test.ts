@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { helpBundle } from '../scripts/guides/helpBundle.ts'
 import { readGuides } from '../scripts/guides/readGuides.ts'
 import { searchEntries } from '../scripts/guides/searchEntries.ts'
+import { WIDGET_TYPE_LABELS } from '../src/shared/home/widgets.ts'
+import { FEATURES } from '../src/shared/settings/features.ts'
+import { SHORTCUT_DEFS } from '../src/shared/settings/shortcuts.ts'
+import { DEFAULT_BLOCK_TYPES, DEFAULT_PROMPT_CATEGORIES } from '../src/shared/text/categories.ts'
 
 const HEAD = '---\ntitle: Backups\ndescription: How they work.\nask: Help me.\n---\n'
 
@@ -20,6 +24,19 @@ test('the guides are whole: each link leads somewhere', () => {
   const guides = readGuides('content/guides')
   assert.equal(helpBundle(guides, '1.0.0').guides.length, guides.length)
 })
+
+for (const [guide, names] of Object.entries({
+  features: Object.values(FEATURES).map(({ label }) => label),
+  home: Object.values(WIDGET_TYPE_LABELS),
+  'keyboard-shortcuts': SHORTCUT_DEFS.map(({ defaultCombo }) => defaultCombo),
+  'types-and-defaults': [...DEFAULT_BLOCK_TYPES, ...DEFAULT_PROMPT_CATEGORIES],
+})) {
+  test(`the guide "${guide}" names all that there is`, () => {
+    const text = readFileSync(`content/guides/${guide}.md`, 'utf8')
+    const missing = names.filter((name) => !text.includes(name.replace('Escape', 'Esc')))
+    assert.deepEqual(missing, [])
+  })
+}
 
 test('a guide becomes entries to search, and a page', (t) => {
   const [guide] = read(t, {

@@ -36,6 +36,6 @@ test('the local model’s server is unpacked from the archive that its publisher
   assert.throws(() => unpack(digest, other), /isn't the archive/)
   assert.throws(() => unpackServer(archive, digest, { ...build, bytes: 1 }, place), /has 1 bytes/)
 
-  unpack(digest.toUpperCase())
+  unpack(`sha256:${digest.toUpperCase()}`)
   assert.deepEqual(readdirSync(place).sort(), ['lib.so.1', 'server'])
 })

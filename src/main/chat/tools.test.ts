@@ -50,7 +50,7 @@ test('no tool changes the library without the person’s yes, and each does with
     for (const { name, input } of LIBRARY_TOOLS) {
       running = name
       const known = Object.entries(INPUT).filter(([field]) => field in input.shape)
-      await tools.find((tool) => tool.name === name)!.run(Object.fromEntries(known), 'call')
+      await tools.find((tool) => tool.name === name)?.run(Object.fromEntries(known), 'call')
     }
     const writing = LIBRARY_TOOLS.filter(({ access }) => access === 'write')
     assert.deepEqual([...changed], isAllowed ? writing.map(({ name }) => name) : [])

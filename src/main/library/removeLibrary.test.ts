@@ -14,6 +14,10 @@ import { createPrompt, getPrompts, updatePrompt } from './prompts/prompts.ts'
 import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { resolvePromptText } from './prompts/resolve.ts'
 import { removeLibrary, removeLibraryFromThisPc } from './removeLibrary.ts'
+import { createVariable } from './variables/variables.ts'
+
+/** The others hold what a team's library may have, too. */
+const PERSONAL_TABLES = ['ai_runs', 'deleted_libraries', 'chat_conversations', 'web_history']
 
 test('a reader takes a team library off this computer, without a trace or a word to others', async (t) => {
   const folder = openTestLibrary(t)
@@ -36,10 +40,15 @@ test('a reader takes a team library off this computer, without a trace or a word
   const prompt = { name: 'Greeting', description: '', tags: [], folderId }
   const files = [{ path: 'a.md', text: 'More' }]
   createPrompt({ ...prompt, kind: 'skill', saveMode: 'static', files }, library.id)
+  createVariable({ name: 'Team', value: 'Ours' }, library.id)
+  db.prepare("INSERT INTO item_ratings VALUES (?, 'block', ?, 'dan', 5, '')").run(library.id, id)
+  db.prepare("INSERT INTO ai_app_changes VALUES (?, 'now', 1)").run(library.id)
   const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
   const personal = createPrompt({ ...prompt, folderId: null, saveMode: 'dynamic', blockRefs })
   db.prepare('UPDATE libraries SET location = ? WHERE id = ?').run(folder, library.id)
   applyLibraryRecord(library.id, { ...library, role: 'reader' })
+
+  assert.deepEqual(tablesWithout(library.id), PERSONAL_TABLES, 'the test needs a row in each')
 
   // As a large one goes, while others have their turn.
   await writeWhole(true, (db) => removeLibrary(db, library.id))
@@ -88,6 +97,19 @@ test('the personal library stays', async (t) => {
   })
   assert.notEqual(getLibrary('local'), null)
 })
+
+/** Those of libraries that have no row of this one, apart from the state of sync. */
+function tablesWithout(libraryId: string): string[] {
+  const tables = getDb()
+    .prepare(`
+      SELECT t.name, c.name AS library FROM sqlite_schema AS t JOIN pragma_table_info(t.name) AS c
+      WHERE t.type = 'table' AND t.name NOT LIKE 'sync_%'
+        AND c.name IN ('workspace_id', 'library_id')`)
+    .all()
+  const rowsOf = ({ name, library }: (typeof tables)[number]) =>
+    getDb().prepare(`SELECT 1 FROM ${name} WHERE ${library} = ?`).all(libraryId)
+  return tables.filter((table) => rowsOf(table).length === 0).map(({ name }) => String(name))
+}
 
 /** How many rows each table has, apart from the feed that records changes. */
 function everyRow(): Record<string, number> {

@@ -12,8 +12,8 @@ import {
 } from 'lucide-react'
 import type { Screen } from '../foundation/state/screens.ts'
 
-/** Every screen, in the order in which the sidebar links to them. */
-export const SCREENS: readonly Screen[] = [
+/** In the order in which the sidebar links to them. */
+const ROWS = [
   {
     id: 'home',
     title: 'Home',
@@ -106,4 +106,9 @@ export const SCREENS: readonly Screen[] = [
     shortcut: 'goHelp',
     load: async () => (await import('../help/HelpScreen.tsx')).HelpScreen,
   },
-]
+] as const satisfies readonly Screen[]
+
+/** Every screen. */
+export const SCREENS: readonly Screen[] = ROWS
+
+export type ScreenShortcut = Extract<(typeof ROWS)[number], { shortcut: string }>['shortcut']

@@ -18,6 +18,10 @@ import { FOCUS_SEARCH_INPUT_ID, type ScreenHandle } from '../foundation/state/sc
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { callScreen } from '../foundation/state/useScreen.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
+import type { ScreenShortcut } from './screenList.ts'
+
+type Formatting = Extract<ShortcutId, `format${string}`>
+type Otherwise = ScreenShortcut | Formatting | 'aiAssist' | 'cancelEdit' | 'focusSearch'
 
 const SCREEN_ACTIONS: Partial<Record<ShortcutId, keyof ScreenHandle>> = {
   newItem: 'createNew',
@@ -26,13 +30,13 @@ const SCREEN_ACTIONS: Partial<Record<ShortcutId, keyof ScreenHandle>> = {
   save: 'save',
   undo: 'undo',
   redo: 'redo',
-}
+} satisfies Record<Exclude<ShortcutId, Otherwise>, keyof ScreenHandle>
 
 const FORMATS: Partial<Record<ShortcutId, MarkdownFormat>> = {
   formatBold: 'bold',
   formatItalic: 'italic',
   formatLink: 'link',
-}
+} satisfies Record<Formatting, MarkdownFormat>
 
 /** Answers the keyboard shortcuts, wherever in the window the keys are pressed. */
 export function useShortcuts() {

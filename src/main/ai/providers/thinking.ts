@@ -5,13 +5,15 @@
  */
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
 
-/** By the beginning of the model's name. */
-const THINKING: Partial<Record<AiProviderId, RegExp>> = {
+/** By the beginning of the model's name; null where nobody knows which models there are. */
+const THINKING = {
   openai: /^(?:o[1-9]|gpt-[5-9](?!.*chat))/,
   anthropic: /^claude-[a-z]+-(?:[5-9]|\d\d)(?!\d)/,
   google: /^gemini-(?:[3-9]|2\.5-(?:pro|flash(?!-lite)))/,
   xai: /^grok-(?:3-mini|[4-9])(?!.*non-reasoning)/,
-}
+  'openai-compatible': null,
+  local: null,
+} satisfies Record<AiProviderId, RegExp | null>
 
 /** Those of them that let one say how much. */
 const CAN_THINK_LESS: Partial<Record<AiProviderId, RegExp>> = {

@@ -8,6 +8,9 @@ import { DatabaseSync } from 'node:sqlite'
 import { after, before, test } from 'node:test'
 import { setDataFolder } from '../../dataFolder.ts'
 import { decryptString, initContentKey } from '../encryption.ts'
+import { ACTIVITY_INDEXES, ACTIVITY_TABLES } from '../schema/activityTables.ts'
+import { LIBRARY_INDEXES, LIBRARY_TABLES } from '../schema/libraryTables.ts'
+import { SYNC_INDEXES, SYNC_TABLES } from '../schema/syncTables.ts'
 import { testKeystore } from '../testLibrary.ts'
 import { MIGRATIONS } from './migrations.ts'
 import {
@@ -55,6 +58,16 @@ test('a new file reaches the newest schema, with the rows that every file has', 
     ['internal:contentEncryptionMigrated', '"v1"'],
     ['internal:orphansCleanupCompleted', '"v1"'],
   ])
+})
+
+test('what stands in the schema under a version has a step that brings it', () => {
+  const tables = [...LIBRARY_TABLES, ...SYNC_TABLES, ...ACTIVITY_TABLES]
+  const indexes = [...LIBRARY_INDEXES, ...SYNC_INDEXES, ...ACTIVITY_INDEXES]
+  const versions = [
+    ...tables.flatMap(({ columns }) => Object.keys(columns).map(Number)),
+    ...indexes.map(({ since }) => since),
+  ]
+  assert.equal(Math.max(...versions), LATEST_SCHEMA_VERSION)
 })
 
 test('a library of any earlier version keeps its rows and reaches the same schema', () => {

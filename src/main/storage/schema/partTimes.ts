@@ -68,14 +68,6 @@ const TABLES = {
   note: 'notes',
   skillFile: 'prompt_files',
 } as const
-const ENCRYPTED: ReadonlySet<string> = new Set([
-  'content',
-  'static_text',
-  'skill',
-  'value',
-  'choices',
-  'choice_labels',
-])
 
 export function notePartTimes(db: DatabaseSync) {
   db.function('plain_text', (stored) => {
@@ -178,9 +170,8 @@ function partRow(part: string, columns: readonly string[]): string {
 }
 
 function saysOther(column: string): string {
-  const isOther = `NEW.${column} IS NOT OLD.${column}`
-  if (!ENCRYPTED.has(column)) return isOther
-  return `(${isOther} AND plain_text(NEW.${column}) IS NOT plain_text(OLD.${column}))`
+  return `(NEW.${column} IS NOT OLD.${column}
+    AND plain_text(NEW.${column}) IS NOT plain_text(OLD.${column}))`
 }
 
 function onlyReadsOther(columns: readonly string[]): string {

@@ -15,11 +15,28 @@ const OWN = `id workspace_id updated_by updated_via deleted_by favorite rating a
 const OF_NO_PART =
   'author created_at updated_at deleted_at scoped_to_prompt_id format entity_type entity_id prompt_id'
 
+/** Of a library, but only this computer has them. */
+const OWN_TABLES = ['ai_runs', 'chat_conversations', 'web_history']
+
 /** Who gets into this computer, what it can do, and what it has asked. */
 const OWN_SETTINGS =
   `appLockEnabled autoInstallUpdates autoLockMinutes chatLocalTools externalAccess
   featureSetupComplete localModelChoice localModelIdleMinutes localModelLicence packsOfferDismissed
   rememberRuntimeValues`.split(/\s+/)
+
+test('every table of a library’s items travels, or is known to stay', (t) => {
+  openTestLibrary(t)
+  const stored = getDb()
+    .prepare(`
+      SELECT t.name FROM sqlite_schema AS t JOIN pragma_table_info(t.name) AS c
+      WHERE t.type = 'table' AND c.name = 'workspace_id'`)
+    .all()
+  const travels: string[] = [...Object.values(KINDS), ...Object.values(VERSIONS)].map(
+    ({ table }) => table,
+  )
+  const others = stored.map(({ name }) => String(name)).filter((name) => !travels.includes(name))
+  assert.deepEqual(others.sort(), OWN_TABLES)
+})
 
 test('every column of an item travels, or is known to stay, and the triggers watch the same', (t) => {
   openTestLibrary(t)

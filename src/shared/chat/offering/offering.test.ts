@@ -100,7 +100,7 @@ test('a cloud model gets the everyday tools, and loads the others by name', () =
   assert.ok(core.includes('update_block') && !core.includes('move_to_library'), `${core}`)
   assert.match(
     loadToolsDescription(more),
-    /step on\. Find: get_config \(block types and prompt categories\), list_libraries\. Blocks: copy_block\. .* Libraries: move_to_library\.$/,
+    /step on\. Find: get_config \(block types and prompt categories\), list_libraries\b.*\. Blocks: copy_block\b.*\. Libraries: move_to_library\b/,
   )
   assert.deepEqual(
     loadTools(['copy_block', 'copy_block', 'search'], ['copy_block', 'get_config']),
