@@ -57,6 +57,12 @@ test('AI apps get the tools that the person allows, and hear when that changes',
     ['A', 'B'],
   )
 
+  // As some of them write that there are no arguments.
+  for (const none of [null, '', '{}']) {
+    const answer = await one.callTool({ name: 'get_config', arguments: none as never })
+    assert.match(textOf(answer), /blockTypes/)
+  }
+
   updateSettings({ externalAccess: 'read-only' })
   const told = once(toEmitter(one), 'changed')
   const refused = await one.callTool(newBlock('C'))

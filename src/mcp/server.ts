@@ -4,11 +4,16 @@
  */
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
-import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
+import {
+  CallToolRequestParamsSchema,
+  CallToolRequestSchema,
+  ListToolsRequestSchema,
+} from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 import { GivenItems } from '../shared/chat/tools/GivenItems.ts'
 import { mcpToolsFor } from '../shared/chat/tools/outsideTools.ts'
 import { type ApiRequest, checkInput, refusal, type ToolResult } from '../shared/chat/tools/tool.ts'
+import { parseJson } from '../shared/json/parseJson.ts'
 import { RECENTLY_DELETED_DAYS } from '../shared/libraries.ts'
 import { type ClientAccess, Connection, VERSION } from './connection.ts'
 import { wholeMessages } from './wholeMessages.ts'
@@ -41,7 +46,17 @@ server.setRequestHandler(ListToolsRequestSchema, async () => {
   return { tools }
 })
 
-server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+/** Some AI apps send null for no arguments, or hand on the text that their model wrote. */
+const callSchema = CallToolRequestSchema.extend({
+  params: CallToolRequestParamsSchema.extend({
+    arguments: z.preprocess(
+      (given) => (typeof given === 'string' ? parseJson(given || '{}') : (given ?? undefined)),
+      CallToolRequestParamsSchema.shape.arguments,
+    ),
+  }),
+})
+
+server.setRequestHandler(callSchema, async ({ params }) => {
   const { text, isError, note } = await call(params.name, params.arguments ?? {})
   const olderNote = isError ? await connection.olderNote() : null
   if (isError || listed === null) void tellOfNewAccess()
