@@ -146,6 +146,12 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   // It waits for the person's decision, also when they leave the text for a while.
   await page.keyboard.press('Escape')
   await button('Edit block').click()
+  await button('Discard').waitFor()
+  // And when they ask for another, but don't send it.
+  await button('AI assist').click()
+  await button('Run').click()
+  const question = page.getByRole('dialog', { name: 'Before you use AI assist' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
   await button('Discard').click()
   await page.keyboard.type('Typed on')
   await page.getByRole('textbox', { name: 'Text' }).getByText('Typed on').waitFor()

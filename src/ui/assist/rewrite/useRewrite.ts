@@ -100,7 +100,10 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     current.current = stream
     const isCurrent = () => current.current === stream
     setRunning(true)
-    drop()
+    // It stays until there is another one.
+    const former = suggestion?.streaming ? null : suggestion
+    if (former) undecided.add(former)
+    setSuggestion(null)
 
     const { itemId = null, name, blockType } = target
     const hasType = target.target === 'block' || target.target === 'embeddedBlock'
@@ -111,6 +114,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     let started: Pick<Suggestion, 'provider' | 'run' | 'sentText'> | null = null
     const show = (part: Pick<Suggestion, 'text'> & Partial<Suggestion>) => {
       if (!started || !isCurrent()) return
+      if (former && !part.streaming) undecided.delete(former)
       const lost = target.isSkill && !part.streaming ? findMissingTokens(text, part.text) : []
       const written = markdown ? part.text : textFromAi(part.text, [text])
       setSuggestion({
@@ -125,7 +129,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     const showReceived = (partial: Suggestion['partial']) => {
       const said = `${instruction ?? ''}\n${text}`
       const answer = started && afterThoughts(received, { provider: started.provider, said })
-      if (!answer?.trim()) return setSuggestion(null)
+      if (!answer?.trim()) return setSuggestion(former)
       show({ ...postProcessAssist(text, answer, { markdown }), partial })
     }
 
@@ -158,7 +162,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
             show({ text, partial, ...(missingTokens && { missingTokens }) })
           } else {
             hasEnded = true
-            if (event.isRefusal) setSuggestion(null)
+            if (event.isRefusal) setSuggestion(former)
             else showReceived('failed')
           }
         },
@@ -166,6 +170,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     )
     if (!isCurrent()) return
     setRunning(false)
+    if (!started) setSuggestion(former)
     if (hasEnded || !stream.signal.aborted) return
     showReceived('stopped')
     const isEmpty = received.trim() === ''
