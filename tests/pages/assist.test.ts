@@ -182,7 +182,14 @@ test('an evaluation stands above the item, and a failure tells what to do', asyn
   await acknowledge()
   const card = page.getByRole('region', { name: 'Evaluation' })
   await card.getByText('8 out of 10. Clear.').waitFor()
-  await card.getByText('stopped the answer, so it is only part of a grade.').waitFor()
+  const partly = card.getByText('stopped the answer, so it is only part of a grade.')
+  await partly.waitFor()
+
+  await page.getByRole('button', { name: 'Evaluate' }).click()
+  await page.getByRole('button', { name: 'Run' }).click()
+  const question = page.getByRole('dialog', { name: 'Before you use AI assist' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await partly.waitFor()
 
   await page.getByRole('button', { name: 'Evaluate' }).click()
   await page.getByText('Privacy', { exact: true }).click()

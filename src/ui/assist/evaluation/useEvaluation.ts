@@ -38,6 +38,7 @@ export function useEvaluation(item: EvaluatedItem) {
     current.current = stream
     const isCurrent = () => current.current === stream
     setRunning(true)
+    const former = result?.streaming ? null : result
     setResult(null)
 
     let shown: EvaluationResult | null = null
@@ -74,7 +75,9 @@ export function useEvaluation(item: EvaluatedItem) {
     )
     if (!isCurrent()) return
     setRunning(false)
-    if (!hasEnded) showReceived('stopped')
+    if (hasEnded) return
+    if (shown) showReceived('stopped')
+    else show(former) // nothing was asked
   }
 
   return {
