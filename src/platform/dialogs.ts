@@ -23,10 +23,10 @@ interface SaveRequest {
   fileType?: { name: string; extension: string }
 }
 
-export function systemDialogs(): FileDialogs {
+export function systemDialogs(env = process.env): FileDialogs {
   if (process.platform === 'darwin') return macDialogs
   if (process.platform === 'win32') return windowsDialogs
-  return linuxDialogs(process.env)
+  return linuxDialogs(env)
 }
 
 function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {
@@ -146,7 +146,11 @@ interface Answer {
 /** Null when the computer has no such program, or none that may run. */
 function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<Answer | null> {
   return new Promise((resolve) => {
-    execFile(program, args, { env, cwd: homedir() }, (error, output, problem) => {
+    // Left open, the dialog would take an answer that nobody hears.
+    const close = () => void dialog.kill()
+    process.once('exit', close)
+    const dialog = execFile(program, args, { env, cwd: homedir() }, (error, output, problem) => {
+      process.off('exit', close)
       // A program that ran gives a number.
       if (typeof error?.code === 'string') resolve(null)
       else resolve({ code: error ? Number(error.code ?? 1) : 0, output, problem })
