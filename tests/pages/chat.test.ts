@@ -206,17 +206,21 @@ test('who begins another chat while the first is still being made stays there', 
 
 test('a reply is stopped, tried again, and a refused message comes back', async (t) => {
   const { page, server } = await openChat(t)
-  server.play({ says: ['So far'], ends: 'never' }, 'All of it.')
+  const refusal = { status: 401, message: 'Invalid key' }
+  server.play({ says: ['So far'], ends: 'never' }, refusal, 'All of it.')
   await messageBox(page).fill('Tell me')
   await button(page, 'Send').click()
   await page.getByText('So far').waitFor()
   await button(page, 'Stop').click()
   await page.getByText('Stopped.', { exact: true }).waitFor()
   await button(page, 'Try again').click()
+  await page.getByRole('alert').getByText('Invalid key').waitFor()
+  await page.getByText('So far').waitFor()
+  await button(page, 'Try again').click()
   await page.getByText('All of it.').waitFor()
   await page.getByText('So far').waitFor({ state: 'detached' })
 
-  // So does one that was stopped before it was taken.
+  // A message that was stopped before it was taken comes back.
   const sent = await holdAnswers(page, 'POST', '/chats/*/messages')
   await messageBox(page).fill('Too soon')
   await page.keyboard.press('Enter')

@@ -297,9 +297,14 @@ test('a reply that is tried again doesn’t make its changes twice', async (t) =
   })
   const [, broken] = (await open(stage)).messages
   assert.equal(broken.status, 'failed')
+  const again = { path: `messages/${broken.id}/retry` }
+  stage.server.play({ status: 401, message: 'Wrong key' })
+  await send(stage, '', undefined, again)
+  const still = (await open(stage)).messages[1]
+  assert.partialDeepStrictEqual(still, { content: 'Saved, and', error: 'Wrong key' })
 
   stage.server.play({ says: [{ call: 'list_folders', input: {} }] }, 'It was saved.')
-  await send(stage, '', undefined, { path: `messages/${broken.id}/retry` })
+  await send(stage, '', undefined, again)
   const [, asked] = stage.server.requests.at(-1)?.body.messages ?? []
   assert.match(
     asked.content,

@@ -55,7 +55,7 @@ export function addAssistantMessage(
   )
 }
 
-/** Empties a reply, but for what stays done, to write it again. Null when it was deleted. */
+/** To write a reply again. What it did stays, and its words do until there are new ones. Null when it was deleted. */
 export function restartAssistantMessage(
   id: string,
   provider: AiProviderId,
@@ -65,7 +65,6 @@ export function restartAssistantMessage(
   return changeReply(id, {
     provider,
     model,
-    content: encryptString(''),
     status: 'stopped',
     error: null,
     tool_calls: storedToolCalls(done),

@@ -130,11 +130,14 @@ async function sendChatReply(
   const { stopped, usage, failure } = await outcomeOf(writer)
   const durationMs = Math.round(performance.now() - startedAt)
   const errorMessage = failure?.message ?? null
+  const status = failure ? 'failed' : stopped ? 'stopped' : 'complete'
+  // Another try that came to nothing doesn't take away what the last one had brought.
+  const former = status === 'complete' ? '' : reply.content
   let message: ChatMessage | null
   try {
     message = kept.finish({
-      content: writer.text,
-      status: failure ? 'failed' : stopped ? 'stopped' : 'complete',
+      content: writer.text || former,
+      status,
       error: errorMessage,
       toolCalls: toolCalls(),
     })

@@ -162,15 +162,23 @@ export class ChatReplies {
 
   #finishFailed(error: string) {
     const { live } = this.#store.state
-    if (live) this.#finish({ ...live.reply, status: 'failed', error: error || REPLY_CUT_OFF })
+    if (!live) return
+    const content = this.#wordsOf(live)
+    this.#finish({ ...live.reply, content, status: 'failed', error: error || REPLY_CUT_OFF })
   }
 
   #finishStopped() {
     const { live } = this.#store.state
     if (!live) return
-    this.#finish({ ...live.reply, status: 'stopped' })
+    this.#finish({ ...live.reply, content: this.#wordsOf(live), status: 'stopped' })
     // A change that was under way is made all the same, and shows only in what is stored.
     setTimeout(() => this.#readStopped(live), READ_STOPPED_AFTER_MS)
+  }
+
+  /** Another try that came to nothing leaves those of the last one. */
+  #wordsOf({ reply, retryOf }: LiveReply): string {
+    const messages = this.#store.state.conversation?.messages ?? []
+    return reply.content || (messages.find(({ id }) => id === retryOf)?.content ?? '')
   }
 
   /** The message is null when its chat was deleted meanwhile. */
