@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { closeDb, getDb } from './database.ts'
 import { diskProblem } from './diskProblems.ts'
@@ -16,7 +17,7 @@ function sentenceFor(act: () => void): string | undefined {
   return 'nothing failed'
 }
 
-test('a full disk and a damaged database say what to do; a bug stays a bug', (t) => {
+test('a full disk and a database that is locked or damaged say what to do; a bug stays a bug', (t) => {
   openTestLibrary(t)
   const db = getDb()
   db.exec(`PRAGMA max_page_count = ${db.prepare('PRAGMA page_count').get()?.page_count}`)
@@ -34,6 +35,11 @@ test('a full disk and a damaged database say what to do; a bug stays a bug', (t)
     sentenceFor(() => db.exec('no SQL')),
     undefined,
   )
+
+  const other = new DatabaseSync(dbFilePath())
+  other.exec('BEGIN IMMEDIATE')
+  assert.match(sentenceFor(fill)!, /^Another program is writing to your library's file/)
+  other.close()
 
   db.exec('PRAGMA query_only = 1')
   assert.match(sentenceFor(fill)!, /brindlewick\.db is read-only\. Allow writing/)

@@ -2,6 +2,7 @@ import { AppError } from '../../shared/errors.ts'
 import { writeWholeFile } from './durableFiles.ts'
 import { dbFilePath } from './files.ts'
 
+const SQLITE_BUSY = 5
 const SQLITE_READONLY = 8
 const SQLITE_CORRUPT = 11
 const SQLITE_FULL = 13
@@ -18,6 +19,12 @@ export function diskProblem(error: unknown): AppError | null {
   const isFull = result === SQLITE_FULL || errcode === SQLITE_IOERR_SHMSIZE
   if (isFull || code === 'ENOSPC' || code === 'EDQUOT') {
     return new AppError(507, 'The disk is full. Make some room on it, then try again.')
+  }
+  if (result === SQLITE_BUSY) {
+    return new AppError(
+      503,
+      `Another program is writing to your library's file ${dbFilePath()}. Close the file there, then try again.`,
+    )
   }
   if (result === SQLITE_READONLY) {
     return new AppError(
