@@ -5,6 +5,7 @@ import { request as secureRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { createCertificate } from '../../platform/window/certificate.ts'
+import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import { apiPort } from '../apiPort.ts'
 import { appNotices } from '../notices/appNotices.ts'
 import { getDb } from '../storage/database.ts'
@@ -60,6 +61,22 @@ test('a body that can’t be read answers 500, and its text stays out of the log
   const logged = JSON.stringify(errors.mock.calls.map((call) => call.arguments))
   assert.equal(errors.mock.callCount(), 2)
   assert.doesNotMatch(logged, /secret/)
+})
+
+test('what an agent sends in another encoding is refused, in place of losing its letters', async (t) => {
+  const { port } = await openTestApi(t)
+  const block = JSON.stringify({ type: 'Role', name: 'Grüße', content: '' })
+  const answers = ['latin1', 'utf8'].map(async (encoding) => {
+    const response = await fetch(`http://127.0.0.1:${port}${API_BASE_PATH}/blocks`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${tokenOf('mcp')}`, 'Content-Type': 'application/json' },
+      body: Buffer.from(block, encoding as BufferEncoding),
+    })
+    return `${response.status} ${await response.text()}`
+  })
+  const [latin = '', utf8 = ''] = await Promise.all(answers)
+  assert.match(latin, /^400 .*The text isn’t in UTF-8/)
+  assert.match(utf8, /^201 .*"Grüße"/)
 })
 
 test('a full disk is told as what it is', async (t) => {

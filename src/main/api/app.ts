@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import cors from 'cors'
 import express, {
   type Express,
@@ -97,17 +98,27 @@ const authenticate: RequestHandler = (request, response, next) => {
 
 const readOwnBody = express.json({ limit: MAX_BODY_BYTES })
 /** Reading a body holds up everybody else. */
-const readOutsideBody = express.json({ limit: MAX_OUTSIDE_BODY_BYTES })
+const readOutsideBody = express.json({ limit: MAX_OUTSIDE_BODY_BYTES, verify: assertUtf8 })
 
 const readBody: RequestHandler = (request, response, next) => {
   const client = currentClient()
   // Whoever has no token may only ask for health, which takes no body.
   if (client === null) next()
   else if (!isExternalClient(client)) readOwnBody(request, response, next)
-  else readOutsideBody(request, response, (error) => next(isTooLarge(error) ? TOO_LARGE : error))
+  else readOutsideBody(request, response, (error) => next(REFUSED_BODIES[error?.type] ?? error))
 }
 
-const isTooLarge = (error: unknown) =>
-  error instanceof Error && 'type' in error && error.type === 'entity.too.large'
+const NOT_UTF8 = 'not.utf8'
 
-const TOO_LARGE = new HttpError(413, 'That is more than Brindlewick takes from an app at once.')
+/** Some scripts on Windows send other bytes, of which every letter with an accent would be lost. */
+function assertUtf8(_request: unknown, _response: unknown, body: Buffer, encoding: string) {
+  if (encoding === 'utf-8' && !isUtf8(body)) throw Object.assign(new Error(), { type: NOT_UTF8 })
+}
+
+const REFUSED_BODIES: Readonly<Record<string, HttpError>> = {
+  'entity.too.large': new HttpError(
+    413,
+    'That is more than Brindlewick takes from an app at once.',
+  ),
+  [NOT_UTF8]: new HttpError(400, 'The text isn’t in UTF-8. Send it in that encoding.'),
+}
