@@ -29,7 +29,6 @@ export async function watchDownloads(
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
 
-  const finished = new Map<string, (completed: boolean) => void>()
   /** One question at a time. */
   let asking: Promise<unknown> = Promise.resolve()
   const moving = new Set<Promise<void>>()
@@ -42,7 +41,14 @@ export async function watchDownloads(
   }
   browser.on('Browser.downloadWillBegin', async ({ guid, suggestedFilename }) => {
     countRunning(1)
-    const completed = new Promise<boolean>((resolve) => finished.set(guid, resolve))
+    const end = browser.next(
+      'Browser.downloadProgress',
+      (progress) => progress.guid === guid && progress.state !== 'inProgress',
+    )
+    const completed = end.then(
+      ({ state }) => state === 'completed',
+      () => false, // the browser has crashed
+    )
     const cancel = () => browser.send('Browser.cancelDownload', { guid }).catch(() => {})
     let path: string | null = null
     try {
@@ -66,11 +72,6 @@ export async function watchDownloads(
     if (path !== null) awaited.delete(path)
     countRunning(-1)
     rmSync(join(folder, guid), { force: true })
-  })
-  browser.on('Browser.downloadProgress', ({ guid, state }) => {
-    if (state === 'inProgress') return
-    finished.get(guid)?.(state === 'completed')
-    finished.delete(guid)
   })
   await browser.send('Browser.setDownloadBehavior', {
     behavior: 'allowAndName',
