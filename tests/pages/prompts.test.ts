@@ -201,6 +201,8 @@ test('so is every kind by mouse', async (t) => {
   await page.getByText('No prompts yet').waitFor()
   assert.deepEqual(await storedNames(), [])
   await page.getByRole('navigation').getByRole('button', { name: 'Archive' }).click()
+  await page.getByRole('row', { name: 'My Skill' }).waitFor()
+  await page.getByRole('row', { name: 'Tone' }).waitFor()
   await page.getByRole('checkbox', { name: 'Select all on this page' }).click()
   await button(page, 'Restore').first().click()
   await page.getByText('Restored 6 items.').waitFor()

@@ -9,6 +9,7 @@ import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { PROVIDER_NAMES, providerOf } from '../folders/folderLabels.ts'
 import { RemoveComputerDialog } from './RemoveComputerDialog.tsx'
@@ -32,6 +33,7 @@ export function MembersSection({ managed }: { managed: ManagedLibrary }) {
   const { library, entry, syncing, isTeam, isPrimary, elsewhere, members, act, signAct } = managed
   const [removing, setRemoving] = useState<Computer | null>(null)
   const [isTaking, setTaking] = useState(false)
+  const { refresh } = useLibraries()
   const active = members.filter(({ removed }) => !removed)
   if (!syncing || active.length === 0) return null
 
@@ -101,7 +103,9 @@ export function MembersSection({ managed }: { managed: ManagedLibrary }) {
           onClose={() => setTaking(false)}
           onDone={() => {
             setTaking(false)
-            void act(async () => {}, 'This computer is now the approving computer.')
+            // What was read before still sends the person to the other computer.
+            const readAgain = () => refresh().catch(() => {})
+            void act(readAgain, 'This computer is now the approving computer.')
           }}
         />
       )}
