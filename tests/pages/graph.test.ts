@@ -11,6 +11,8 @@ async function openGraph(
   config: Partial<WidgetConfig> = {},
 ) {
   return await openApp(t, {
+    // The flat one then shows only once it has come to rest, where it can be clicked.
+    page: config.graph3d ? {} : { reducedMotion: 'reduce' },
     async prepare({ request }) {
       const blocks: Block[] = []
       for (const name of names) {
@@ -73,13 +75,8 @@ test('the graph stands as it was when one comes back', async (t) => {
     page
       .locator('[data-node]')
       .evaluateAll((dots) => dots.map((dot) => `${dot.getAttribute('cx')} ${dot.ariaLabel}`))
-  await fit.waitFor()
-  // It grows until it has come to rest.
-  const last = { places: '' }
-  while (last.places === '' || last.places !== (await places()).join()) {
-    last.places = (await places()).join()
-    await page.evaluate(() => new Promise((done) => setTimeout(done, 100)))
-  }
+  await page.locator('[data-node]').nth(3).waitFor()
+  const before = await places()
 
   await page.getByRole('button', { name: 'Blocks', exact: true }).click()
   await fit.waitFor({ state: 'detached' })
@@ -89,7 +86,7 @@ test('the graph stands as it was when one comes back', async (t) => {
   })
   await page.getByRole('button', { name: 'Home', exact: true }).click()
   await page.locator('[data-node]').first().waitFor()
-  assert.equal((await places()).join(), last.places)
+  assert.deepEqual(await places(), before)
 })
 
 test('the keyboard goes from node to node, and a dragged node isn’t clicked', async (t) => {
@@ -143,7 +140,11 @@ test('the graph in space draws frames only while something moves, and opens a no
   await page.getByRole('button', { name: 'Configure Graph widget' }).click()
   const speed = page.getByRole('combobox', { name: 'Speed' })
   await speed.waitFor()
-  assert.ok((await framesIn(3000)) > 0)
+  const drawn = await page.evaluate(() => (window as unknown as { frames: number }).frames)
+  await page.waitForFunction(
+    (before) => (window as unknown as { frames: number }).frames > before,
+    drawn,
+  )
   await page.getByRole('switch', { name: 'Animate' }).click()
   await speed.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Locator, Page } from 'playwright-core'
+import type { Locator, Page, Response } from 'playwright-core'
 import { seedStarterHomeWidgets } from '../../src/shared/home/places.ts'
 import {
   defaultWidgetConfig,
@@ -170,7 +170,8 @@ test('a widget lands where its corner is; others make room, or it goes back', as
 
   // It is wider than the cell that it comes from, and covers the next one whole.
   await dragTo(page, 'AI assist activity', 1, 2)
-  await Promise.all([page.waitForEvent('requestfinished'), page.mouse.up()])
+  const isSaved = (answer: Response) => answer.request().method() === 'PATCH'
+  await Promise.all([page.waitForResponse(isSaved), page.mouse.up()])
   assert.deepEqual(await places(), ['aiActivity 0,1', 'stats 0,0', 'recent 0,3', 'sankey 1,0'])
 })
 
