@@ -104,6 +104,10 @@ test('what a team would lose is called by the name of its library', async (t) =>
   const { body: blocks } = await request('renderer', 'GET', '/blocks?archived=true')
   const { body: prompts } = await request<Prompt[]>('renderer', 'GET', '/prompts?archived=true')
   assert.deepEqual([blocks, prompts.map(({ libraryId }) => libraryId)], [[], [team]])
+  // With the last row, the keyboard doesn't lose its place.
+  await button('Restore').press('Enter')
+  await main.getByText('Nothing archived', { exact: true }).waitFor()
+  await page.waitForFunction(() => document.activeElement !== document.body)
 })
 
 async function fillLibrary(backEnd: BackEnd) {

@@ -79,7 +79,11 @@ test('a block from its first word to the copied prompt', async (t) => {
   await comment.press('x')
   assert.equal(await comment.inputValue(), 'Works well.')
   saving.end('answer')
-  await page.getByRole('button', { name: /^Ann · .*Works well\.$/ }).waitFor()
+  // What is deleted by keyboard doesn't take the focus along.
+  await page.getByRole('button', { name: /^Ann · .*Works well\.$/ }).press('Enter')
+  await inDialog(page, 'Delete').press('Enter')
+  await inDialog(page, 'Delete').press('Enter')
+  await reaches(page, 'Answer')
 
   await button(page, 'Expected Output').click()
   await button(page, 'Add result').click()
@@ -107,6 +111,10 @@ test('a block from its first word to the copied prompt', async (t) => {
   const picture = page.getByRole('img', { name: 'favicon.png' })
   assert.ok(await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => true)))
   await inDialog(page, 'Close').click()
+  const pane = page.getByRole('region', { name: 'Answer' })
+  await pane.getByRole('button', { name: 'Delete' }).press('Enter')
+  await pane.getByRole('button', { name: 'Cancel' }).press('Enter')
+  await reaches(page, 'Delete')
 
   // Copied with the value that it asks for.
   await button(page, 'Copy to Clipboard').click()

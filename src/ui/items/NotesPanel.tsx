@@ -5,6 +5,7 @@ import type { NoteInput } from '../../shared/schemas/notes.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { keepFocusInScreen } from '../foundation/controls/keepFocus.ts'
 import { timeLabel } from '../foundation/dates.ts'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
@@ -118,6 +119,8 @@ function NoteRow({ note, libraryId, isNewest, onOpen }: NoteRowProps) {
   useEffect(() => {
     if (isNewest) row.current?.scrollIntoView({ block: 'nearest' })
   }, [isNewest])
+  // The dialog that deleted it gives the focus back to it before it goes.
+  useEffect(() => keepFocusInScreen, [])
   return (
     <button
       ref={row}

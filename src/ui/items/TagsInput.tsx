@@ -86,7 +86,10 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
                 type="button"
                 tabIndex={tabIndex}
                 aria-label={`Remove ${tag}`}
-                onClick={() => onChange(value.filter((kept) => kept !== tag))}
+                onClick={() => {
+                  onChange(value.filter((kept) => kept !== tag))
+                  document.getElementById(id)?.focus()
+                }}
                 className="text-text-3 hover:text-text"
               >
                 <X aria-hidden />

@@ -4,6 +4,7 @@ import type { Folder } from '../../shared/items.ts'
 import { counted } from '../../shared/text/counted.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { cn } from '../foundation/controls/cn.ts'
+import { focusBefore } from '../foundation/controls/keepFocus.ts'
 import { TagDot } from '../foundation/controls/TagDot.tsx'
 import type { Icon } from '../foundation/Icon.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -164,7 +165,10 @@ function FilterChip(props: { label: string; onRemove: () => void; children?: Rea
       <button
         type="button"
         aria-label={`Remove ${props.label} filter`}
-        onClick={props.onRemove}
+        onClick={({ currentTarget }) => {
+          focusBefore(currentTarget)
+          props.onRemove()
+        }}
         className="text-text-3 hover:text-text"
       >
         <X aria-hidden />

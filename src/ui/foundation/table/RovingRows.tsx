@@ -197,7 +197,10 @@ function useCurrentRow(list: RefObject<HTMLElement | null>) {
     return () => {
       changes.disconnect()
       area.removeEventListener('focusin', noteFocus)
-      isHandingOver = area.contains(document.activeElement)
+      const { activeElement } = document
+      // A button that is disabled while it works has lost the focus before it goes.
+      const hasLostIt = activeElement === document.body && focused?.matches(':disabled') === true
+      isHandingOver = hasLostIt || area.contains(activeElement)
       queueMicrotask(() => {
         isHandingOver = false
       })

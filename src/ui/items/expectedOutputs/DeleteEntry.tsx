@@ -1,7 +1,8 @@
 import { Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { keepFocusInScreen } from '../../foundation/controls/keepFocus.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 
 interface DeleteEntryProps {
@@ -11,19 +12,22 @@ interface DeleteEntryProps {
 
 /** A button that turns into the question whether it is meant. */
 export function DeleteEntry({ asks, onDelete }: DeleteEntryProps) {
-  const [isAsking, setIsAsking] = useState(false)
+  const [question, setQuestion] = useState<'unasked' | 'open' | 'closed'>('unasked')
   const { run, running, problem } = useRequest()
+  useEffect(() => keepFocusInScreen, [])
 
   async function remove() {
     await onDelete()
-    setIsAsking(false)
+    setQuestion('closed')
   }
-  if (!isAsking) {
+  if (question !== 'open') {
     return (
       <Button
+        // Gets the focus back from the question.
+        autoFocus={question === 'closed'}
         variant="ghost"
         size="row"
-        onClick={() => (asks ? setIsAsking(true) : run(remove))}
+        onClick={() => (asks ? setQuestion('open') : run(remove))}
         className="self-start text-danger not-disabled:hover:text-danger"
       >
         <Trash2 aria-hidden />
@@ -34,7 +38,7 @@ export function DeleteEntry({ asks, onDelete }: DeleteEntryProps) {
   return (
     <div className="flex flex-wrap items-center gap-2">
       Delete this entry?
-      <Button autoFocus variant="outline" size="row" onClick={() => setIsAsking(false)}>
+      <Button autoFocus variant="outline" size="row" onClick={() => setQuestion('closed')}>
         Cancel
       </Button>
       <Button variant="destructive" size="row" busy={running} onClick={() => run(remove)}>

@@ -6,6 +6,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
+import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { type DroppedText, dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
@@ -158,7 +159,14 @@ function AttachmentChooser({ file, onChange }: AttachmentChooserProps) {
             {file.name}
           </span>
           <span className="shrink-0">({formatAttachmentSize(file.size)})</span>
-          <IconButton label="Remove attachment" size="icon-row" onClick={() => onChange(null)}>
+          <IconButton
+            label="Remove attachment"
+            size="icon-row"
+            onClick={({ currentTarget }) => {
+              focusBefore(currentTarget)
+              onChange(null)
+            }}
+          >
             <X aria-hidden />
           </IconButton>
         </span>

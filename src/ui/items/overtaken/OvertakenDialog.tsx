@@ -97,8 +97,8 @@ function MovedQuestion({ isOpen, libraryId, onAnswer }: MovedQuestionProps) {
       onConfirm={() => onAnswer('replace')}
       harmful={false}
     >
-      Somebody else has moved this there while you were writing. Everybody who has that library can
-      read what you save.
+      It was moved there while you were writing. Everybody who has that library can read what you
+      save.
     </QuestionDialog>
   )
 }

@@ -1,6 +1,7 @@
 import { FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
@@ -67,7 +68,15 @@ function ClearFilters({ onClear }: { onClear: () => void }) {
   const marks = useFeature('favoritesRatings') ? '/favorite/rating' : ''
   return (
     <Hint text={`Clear search, column filters, and folder/tag${marks} filters`}>
-      <Button variant="ghost" size="sm" onClick={onClear} className="ml-auto">
+      <Button
+        variant="ghost"
+        size="sm"
+        onClick={({ currentTarget }) => {
+          focusBefore(currentTarget)
+          onClear()
+        }}
+        className="ml-auto"
+      >
         <FunnelX aria-hidden />
         <span className="@max-[900px]:sr-only">Clear filters</span>
       </Button>
