@@ -110,6 +110,8 @@ test('values that were typed for a text come back as well', async (t) => {
     await button(copy!).click()
     await value('who').fill(`${name} for Ann`)
     await page.keyboard.press('Escape')
+    // Until it has faded out, its fields take what is typed.
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.getByText('“Fill in your values” was closed without saving.').waitFor()
     await button('Bring it back').click()
     await value('what').fill('Thanks')
@@ -117,7 +119,6 @@ test('values that were typed for a text come back as well', async (t) => {
     await button('Copied').waitFor()
     const copied = await page.evaluate(() => navigator.clipboard.readText())
     assert.match(copied, new RegExp(`${name} for Ann: Thanks`))
-    // Until it has faded out, its fields take what is typed.
     await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
 

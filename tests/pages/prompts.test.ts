@@ -81,6 +81,7 @@ test('a prompt is written, found, copied, restored, archived and brought back by
   await goTo(page, 'Restore')
   await keyboard.press('Enter')
   await keyboard.press('Control+3')
+  await page.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
   await page.getByRole('row', { name: 'Plain English' }).waitFor()
 })
 

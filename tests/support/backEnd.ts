@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -105,26 +105,42 @@ export async function startBackEnd(options: BackEndOptions = {}): Promise<BackEn
 }
 
 const PORTS_EACH = 20
+let ownPorts: Promise<number> | undefined
 let portsTaken = 0
 
-/**
- * Each test process has ports of its own, below those that the system gives out by itself: nobody
- * else takes one before the back end does.
- */
+/** Below those that the system gives out by itself: nobody else takes one before the back end does. */
 async function freePort(): Promise<number> {
-  const first = 11_000 + (process.pid % 1000) * PORTS_EACH
+  ownPorts ??= claimPorts()
+  const first = await ownPorts
   for (;;) {
-    const port = first + (portsTaken++ % PORTS_EACH)
-    const server = createServer().listen(port, '127.0.0.1')
-    const isFree = await once(server, 'listening').then(
-      () => true,
-      () => false,
-    )
-    if (!isFree) continue
+    const port = first + 1 + (portsTaken++ % (PORTS_EACH - 1))
+    const server = await listenOn(port)
+    if (!server) continue
     server.close()
     await once(server, 'close')
     return port
   }
+}
+
+/** Each test process has ports of its own. It holds the first of them, as a sign for the others. */
+async function claimPorts(): Promise<number> {
+  for (let place = process.pid; ; place++) {
+    const first = 11_000 + (place % 1000) * PORTS_EACH
+    const server = await listenOn(first)
+    if (server) {
+      server.unref()
+      return first
+    }
+  }
+}
+
+/** Null where somebody else does. */
+async function listenOn(port: number): Promise<Server | null> {
+  const server = createServer().listen(port, '127.0.0.1')
+  return once(server, 'listening').then(
+    () => server,
+    () => null,
+  )
 }
 
 function readText(file: string): string {
