@@ -107,12 +107,20 @@ test('a library is exported, merged and put in the place of another', async (t) 
   const exported = await backEnd.request('renderer', 'GET', '/workspace/export')
   const file = JSON.stringify(exported.body)
   await page.evaluate(() => {
-    const exportLibrary = async (fileName: string) => ({ fileName })
+    const exportLibrary = async (fileName: string) => {
+      await null
+      // The person closes the window meanwhile.
+      window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+      return { fileName }
+    }
     Object.assign(window.brindleWick!, { exportLibrary })
   })
   await page.keyboard.press('Control+7')
   await page.getByRole('button', { name: 'Backup & data' }).click()
   await page.getByRole('button', { name: 'Export' }).click()
+  const closing = page.getByRole('alertdialog', { name: 'Close before it’s finished?' })
+  await closing.getByRole('button', { name: 'Cancel' }).click()
+  await closing.waitFor({ state: 'detached' })
   await page.getByText(/Saved brindlewick-bundle-\d{4}-\d\d-\d\d\.json\./).waitFor()
 
   await chooseFile(page, 'Import…', file.slice(0, -1))

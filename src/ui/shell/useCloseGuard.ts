@@ -1,31 +1,31 @@
 import { useEffect } from 'react'
 import { useQuestion } from '../foundation/controls/useQuestion.tsx'
+import { isWorkRunning } from '../foundation/runningWork.ts'
 import { addLateForms, askLateForms } from '../foundation/state/lateQuestions.ts'
 import { guardWindow } from '../foundation/state/unsavedForms.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 
 /**
- * Closing the window asks about unsaved work, like every other way out of a screen, and about files that
- * are still being downloaded. Gives the question to be drawn.
+ * Closing the window asks about unsaved work, like every other way out of a screen, and about what isn't
+ * finished, such as a download or an import. Gives the question to be drawn.
  */
 export function useCloseGuard() {
   const { ask, questionDialog } = useQuestion()
-  const mayStopDownloads = useLatestCallback(() =>
+  const mayStopWork = useLatestCallback(() =>
     ask({
-      title: 'Close while a download is running?',
-      text: 'What isn’t downloaded yet won’t be saved.',
+      title: 'Close before it’s finished?',
+      text: 'A download, export, import or restore is still running. If you close Brindlewick now, you’ll have to start it again.',
       confirmLabel: 'Close anyway',
     }),
   )
   useEffect(() => {
     window.addEventListener('beforeunload', guardPage)
-    const wereUsed = () => Boolean(window.brindleWick?.downloadsRunning)
-    const removeDownloads = addLateForms({ wereUsed, mayClose: mayStopDownloads })
+    const removeWork = addLateForms({ wereUsed: isWorkRunning, mayClose: mayStopWork })
     return () => {
       window.removeEventListener('beforeunload', guardPage)
-      removeDownloads()
+      removeWork()
     }
-  }, [mayStopDownloads])
+  }, [mayStopWork])
   return questionDialog
 }
 

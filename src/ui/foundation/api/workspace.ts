@@ -4,13 +4,17 @@ import type {
   BackupSettingsPatch,
 } from '../../../shared/schemas/backups.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
+import { untilDone } from '../runningWork.ts'
 import { ask, askWithFile } from './ask.ts'
 
-/** A library as one file. Its export goes over the bridge. */
+/** A library as one file. Its export goes over the window's bridge. */
 export const workspace = {
   /** Into the personal library, if none is named. */
   import: (file: Blob, mode: ImportSummary['mode'], libraryId?: string) =>
-    askWithFile('POST /workspace/import', { mode, libraryId }, file),
+    untilDone(askWithFile('POST /workspace/import', { mode, libraryId }, file)),
+  /** Null where the person cancelled. */
+  export: (fileName: string, libraryId?: string) =>
+    untilDone(window.brindleWick!.exportLibrary(fileName, libraryId)),
 }
 
 export const packs = {
@@ -26,5 +30,5 @@ export const backup = {
   now: () => ask('POST /backup/now'),
   files: (folder: string) => ask('GET /backup/files', { folder }),
   contents: (input: BackupContentsInput) => ask('POST /backup/contents', {}, input),
-  restore: (input: BackupRestoreInput) => ask('POST /backup/restore', {}, input),
+  restore: (input: BackupRestoreInput) => untilDone(ask('POST /backup/restore', {}, input)),
 }

@@ -1,6 +1,6 @@
 /**
  * What is asked about last, when the window is to be closed: websites, which can say only after a
- * moment whether they hold typed text, and downloads.
+ * moment whether they hold typed text, and work that isn't finished (`runningWork.ts`).
  */
 interface LateForms {
   /** Whether the person has done anything there: else nobody has to wait for an answer. */

@@ -23,7 +23,7 @@ export function FilesSection({ managed }: { managed: ManagedLibrary }) {
   async function exportIt() {
     const today = new Date().toISOString().slice(0, 10)
     const fileName = `brindlewick-${fileNamePart(name)}-${today}.json`
-    await window.brindleWick!.exportLibrary(fileName, id)
+    await apiClient.workspace.export(fileName, id)
   }
   async function inspect(chosen: File) {
     try {

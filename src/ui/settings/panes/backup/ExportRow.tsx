@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { Button } from '../../../foundation/controls/Button.tsx'
 import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
@@ -14,7 +15,7 @@ export function ExportRow() {
     setMessage(null)
     try {
       const today = new Date().toISOString().slice(0, 10)
-      const file = await window.brindleWick!.exportLibrary(`brindlewick-bundle-${today}.json`)
+      const file = await apiClient.workspace.export(`brindlewick-bundle-${today}.json`)
       if (file) setMessage({ kind: 'ok', text: `Saved ${file.fileName}.` })
     } catch (error) {
       const text = `Export failed: ${failureReason(error)}. Try again, or restart the app if this persists.`
