@@ -57,6 +57,7 @@ import { installFileDialogs } from './shell/fileDialogs.ts'
 import { openExternalLink } from './shell/links.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
 import { endForPort } from './shell/portRefused.ts'
+import { showStartProblem } from './shell/startProblem.ts'
 import { updatesIncludePrereleases } from './shell/updates/channel.ts'
 import { Updates, updateSource } from './shell/updates/updates.ts'
 import { ensureConfig } from './storage/config.ts'
@@ -142,7 +143,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
     logDiagnosticsEvent('info', 'app', `The app window is shown, ${sinceLaunch()}`)
   } catch (error) {
     if (error instanceof WindowClosedError) void quit()
-    else endWithoutWindow(error)
+    else await endWithoutWindow(error)
   }
 }
 
@@ -256,10 +257,12 @@ function followSpellingSetting(spelling: Spelling) {
   onSettingsSynced(follow)
 }
 
-/** Nobody could use the application then; who started it reads the terminal. */
-function endWithoutWindow(error: unknown) {
+/** Nobody could use the application then. */
+async function endWithoutWindow(error: unknown) {
   if (isQuitting) return
   console.error(error instanceof NoBrowserError ? error.message : error)
+  const { message } = diskProblem(error) ?? (error as Error)
+  await showStartProblem(message, ['Close']).catch(console.error)
   closeDb()
   process.exit(1)
 }
