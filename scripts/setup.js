@@ -31,7 +31,9 @@ export async function setUp() {
     const options = { shell: process.platform === 'win32' }
     // They run with the pinned Node: npm needn't warn that this one is too old for some.
     const args = ['ci', '--include=dev', '--include=optional', '--loglevel=error']
-    await run('npm', args, options)
+    // What npm has kept is mostly enough: only where it isn't, it asks for everything anew.
+    const kept = ['--prefer-offline', '--fetch-retries=0', '--loglevel=silent']
+    await run('npm', [...args, ...kept], options).catch(() => run('npm', args, options))
     const now = new Date()
     utimesSync(installed, now, now)
   })

@@ -16,7 +16,7 @@ import { buildBackEnd } from './builds.ts'
 const SOURCES = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url))
 
 /** With room for what a start makes, no time goes into clearing up meanwhile. */
-const FLAGS = ['--enable-source-maps', '--min-semi-space-size=16']
+const FLAGS = ['--min-semi-space-size=16']
 
 export interface BackEndOptions {
   /** A folder to use and to leave as it is; without one, a new folder that `stop` removes. */

@@ -41,9 +41,8 @@ function build(): Promise<string> {
       const parts = `${folder}.new`
       await vite(parts, ['--config', BACK_END_CONFIG])
       mkdirSync(folder, { recursive: true })
-      // The program last: another test may be starting the former one just now.
-      for (const file of ['main.js.map', 'main.js'])
-        renameSync(join(parts, file), join(folder, file))
+      // In one go: another test may be starting the former one just now.
+      renameSync(join(parts, 'main.js'), program)
     },
   )
 }

@@ -2,7 +2,7 @@ import { dirname } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { defineConfig, type Plugin } from 'vite'
 
-/** The back end as one file. */
+/** The back end as one file, which reads like its sources: a map of them would slow down each start. */
 export default defineConfig({
   root: fileURLToPath(new URL('../..', import.meta.url)),
   plugins: [placesOfSources()],
@@ -10,8 +10,7 @@ export default defineConfig({
   build: {
     ssr: 'src/main/main.ts',
     target: 'esnext',
-    sourcemap: true,
-    rolldownOptions: { output: { codeSplitting: false, sourcemapExcludeSources: true } },
+    rolldownOptions: { output: { codeSplitting: false } },
   },
 })
 
@@ -22,12 +21,10 @@ function placesOfSources(): Plugin {
     enforce: 'pre',
     transform: {
       filter: { id: /^[^\0]/, code: /import\.meta\.(url|dirname)/ },
-      handler: (code, id) => ({
-        code: code
+      handler: (code, id) =>
+        code
           .replaceAll('import.meta.url', JSON.stringify(pathToFileURL(id).href))
           .replaceAll('import.meta.dirname', JSON.stringify(dirname(id))),
-        map: null, // each line stays where it is
-      }),
     },
   }
 }
