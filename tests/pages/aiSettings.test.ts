@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { AppSettings } from '../../src/shared/settings/defaults.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
+import { reaches } from '../support/keyboard.ts'
 import { startModelServer } from '../support/modelServer.ts'
 
 test('a newcomer sets up a server of their own, tries it and uses it', async (t) => {
@@ -57,6 +58,10 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   await page.getByRole('menuitemradio', { name: 'second' }).click()
   await page.getByRole('textbox', { name: 'Models' }).and(page.locator('[value=second]')).waitFor()
   await page.getByText("isn't set up on this computer, so").waitFor({ state: 'detached' })
+
+  // The button goes with what it has removed, and the keyboard stays in the form.
+  await page.getByRole('button', { name: 'Remove', exact: true }).press('Enter')
+  await reaches(page, 'Server address')
 })
 
 test('instructions are edited, previewed as they are sent, and put back', async (t) => {

@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useSyncExternalStore } from 'react'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
@@ -10,6 +10,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
+import { useRequest } from '../foundation/useRequest.ts'
 import { MorePacksLink } from '../packs/MorePacksLink.tsx'
 import { useAddPack } from '../packs/useAddPack.ts'
 
@@ -27,27 +28,21 @@ export function StarterPackOffer() {
   return isDue && hasRoom && <Offer />
 }
 
+const NOT_ADDED = 'The pack couldn’t be added. Try again, or add it later in Settings.'
+
 function Offer() {
   const { answer: packs } = useAnswer(apiClient.packs.list, [])
   const pack = packs?.find(({ id }) => id === STARTER_PACK_ID)
   const { addBuiltIn } = useAddPack()
   const showVariables = useShowVariables()
   const change = useSettingChange()
-  const [isAdding, setAdding] = useState(false)
-  const [hasFailed, setFailed] = useState(false)
+  const { run, running, problem } = useRequest(() => NOT_ADDED)
 
   // When it goes, the keyboard that was on it goes on in the screen.
   useEffect(() => keepFocusInScreen, [])
 
   async function add() {
-    setAdding(true)
-    setFailed(false)
-    try {
-      await addBuiltIn(STARTER_PACK_ID)
-    } catch {
-      setFailed(true)
-    }
-    setAdding(false)
+    await addBuiltIn(STARTER_PACK_ID)
   }
 
   if (!pack) return null
@@ -67,19 +62,17 @@ function Offer() {
         Packs for finance, legal, marketing, sales, HR and customer support are in Settings, under
         Backup & data. <MorePacksLink />
       </p>
-      <FieldError className="mt-2">
-        {hasFailed && 'The pack couldn’t be added. Try again, or add it later in Settings.'}
-      </FieldError>
+      <FieldError className="mt-2">{problem}</FieldError>
       <div className="mt-3 flex justify-end gap-2">
         <Button
           variant="ghost"
           size="sm"
-          disabled={isAdding}
+          disabled={running}
           onClick={() => change({ packsOfferDismissed: true })}
         >
           Not now
         </Button>
-        <Button size="sm" busy={isAdding} onClick={add}>
+        <Button size="sm" busy={running} onClick={() => run(add)}>
           Add the starter pack
         </Button>
       </div>

@@ -7,8 +7,9 @@ import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { FileButton } from '../foundation/controls/FileButton.tsx'
-import { type RowMessage, RowStatus } from '../foundation/settings/RowStatus.tsx'
+import { RowStatus } from '../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../foundation/settings/SettingRow.tsx'
+import { useRowRequest } from '../foundation/settings/useRowRequest.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
@@ -22,28 +23,23 @@ const FILE = 'file'
 export function BlockPacksRow() {
   const { packs, problem } = usePacks()
   const { addBuiltIn, addFromFile } = useAddPack()
-  /** The id of the pack that is being added. */
-  const [adding, setAdding] = useState<string | null>(null)
-  const [message, setMessage] = useState<RowMessage | null>(null)
+  const { run, running, message, say } = useRowRequest()
+  /** The id of the pack that was added last. */
+  const [chosen, setChosen] = useState<string | null>(null)
+  const adding = running ? chosen : null
 
-  async function add(id: string, name: string, request: () => Promise<string>) {
-    setAdding(id)
-    setMessage(null)
-    try {
-      setMessage({ kind: 'ok', text: await request() })
-    } catch (error) {
+  function add(id: string, name: string, request: () => Promise<string>) {
+    setChosen(id)
+    return run(request, (error) => {
       const reason = problemSentence(error, '')
-      const text = `${name} couldn’t be added${reason ? `: ${reason}` : '.'} Your library is unchanged.`
-      setMessage({ kind: 'error', text })
-    } finally {
-      setAdding(null)
-    }
+      return `${name} couldn’t be added${reason ? `: ${reason}` : '.'} Your library is unchanged.`
+    })
   }
 
   async function addFile(file: File) {
     const document = await readJson(file)
-    if (readPackMeta(document)) add(FILE, 'That pack', () => addFromFile(document))
-    else setMessage({ kind: 'error', text: NOT_A_PACK })
+    if (readPackMeta(document)) void add(FILE, 'That pack', () => addFromFile(document))
+    else say(NOT_A_PACK)
   }
 
   // Whoever was led here by the keyboard begins at the first pack, not at the button below them all.

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { BrindleWickApi, SavedDiagnostics } from '../../bridge/types.ts'
 import { SUPPORT_EMAIL } from '../../shared/addresses.ts'
 import type { EmailServiceId } from '../../shared/supportMail.ts'
+import { useRequest } from '../foundation/useRequest.ts'
 
 export type Diagnostics = BrindleWickApi['diagnostics']
 
@@ -9,51 +10,46 @@ export type Diagnostics = BrindleWickApi['diagnostics']
 export function useSupportMail(api: Diagnostics) {
   const [savedFile, setSavedFile] = useState<SavedDiagnostics | null>(null)
   const [fileToDrag, setFileToDrag] = useState('')
-  const [problem, setProblem] = useState('')
-  const [saving, setSaving] = useState(false)
-  const [emailing, setEmailing] = useState(false)
+  const { run, running, problem, setProblem } = useRequest(errorText)
+  const [step, setStep] = useState<'save' | 'show' | 'email'>()
 
-  async function save() {
-    setSaving(true)
-    setProblem('')
-    try {
-      const saved = await api.save()
-      if (saved) setSavedFile(saved)
-    } catch (error) {
-      setSavedFile(null)
-      setProblem(`Couldn’t save the diagnostics file. ${errorText(error)}`)
-    } finally {
-      setSaving(false)
-    }
+  function save() {
+    setStep('save')
+    return run(
+      async () => {
+        const saved = await api.save()
+        if (saved) setSavedFile(saved)
+      },
+      (error) => {
+        setSavedFile(null)
+        return `Couldn’t save the diagnostics file. ${errorText(error)}`
+      },
+    )
   }
 
-  async function showInFolder() {
-    setProblem('')
-    try {
+  function showInFolder() {
+    setStep('show')
+    return run(async () => {
       if (await api.showInFolder()) return
       setSavedFile(null)
       setProblem('That file isn’t there any more. Save it again.')
-    } catch (error) {
-      setProblem(errorText(error))
-    }
+    })
   }
 
-  async function email(service: EmailServiceId) {
-    setEmailing(true)
-    setProblem('')
-    try {
-      const fileName = await showFileToSend()
-      if (fileName === null) return
-      await api.emailSupport(service, fileName)
-      setFileToDrag(fileName)
-    } catch (error) {
-      setFileToDrag('')
-      setProblem(
-        `Couldn’t open your email. Write to ${SUPPORT_EMAIL} and attach the file. ${errorText(error)}`,
-      )
-    } finally {
-      setEmailing(false)
-    }
+  function email(service: EmailServiceId) {
+    setStep('email')
+    return run(
+      async () => {
+        const fileName = await showFileToSend()
+        if (fileName === null) return
+        await api.emailSupport(service, fileName)
+        setFileToDrag(fileName)
+      },
+      (error) => {
+        setFileToDrag('')
+        return `Couldn’t open your email. Write to ${SUPPORT_EMAIL} and attach the file. ${errorText(error)}`
+      },
+    )
   }
 
   /** Shows the file in its folder, saved first if need be; null when the person cancels that. */
@@ -67,7 +63,16 @@ export function useSupportMail(api: Diagnostics) {
     return saved.fileName
   }
 
-  return { save, saving, savedFile, showInFolder, email, emailing, fileToDrag, problem }
+  return {
+    save,
+    saving: running && step === 'save',
+    savedFile,
+    showInFolder,
+    email,
+    emailing: running && step === 'email',
+    fileToDrag,
+    problem,
+  }
 }
 
 export function errorText(error: unknown): string {

@@ -23,6 +23,27 @@ export function leaveFocus(event: Event): void {
   if (document.activeElement !== document.body) event.preventDefault()
 }
 
+const FIRST_CONTROL = ':is(input, textarea, button):enabled:not([hidden], [data-info-tip])'
+
+/**
+ * For a control whose work may leave it disabled, or take it away: where it can't have the focus
+ * again, the first one of its form, row or panel gets it.
+ */
+export function keepFocusNear(control: Element | null): () => void {
+  const around = control?.closest('form, [data-setting], [role=dialog], section')
+  return () => {
+    // The browser takes it from a disabled control only when it draws that.
+    const focused = document.activeElement
+    if (focused instanceof HTMLElement && focused.matches(':disabled')) focused.blur()
+    if (control instanceof HTMLElement) keepFocus(control)
+    if (document.activeElement !== document.body) return
+    const next = around?.querySelector<HTMLElement>(FIRST_CONTROL)
+    if (!next) return
+    keepFocus(next)
+    ignoreSecondEnter(next)
+  }
+}
+
 const CONTROLS = 'input, textarea, button'
 
 /**

@@ -2,9 +2,9 @@ import { useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import type { SettingId } from '../../foundation/settings/panes.ts'
-import { RowStatus, rowMessage } from '../../foundation/settings/RowStatus.tsx'
+import { RowStatus } from '../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../foundation/settings/SettingRow.tsx'
-import { useRequest } from '../../foundation/useRequest.ts'
+import { useRowRequest } from '../../foundation/settings/useRowRequest.ts'
 
 interface ConfirmedActionRowProps {
   id: SettingId
@@ -21,17 +21,15 @@ interface ConfirmedActionRowProps {
 export function ConfirmedActionRow(props: ConfirmedActionRowProps) {
   const { id, label, question, text, run, otherwise } = props
   const [isAsking, setAsking] = useState(false)
-  const [done, setDone] = useState('')
-  const request = useRequest(otherwise)
+  const request = useRowRequest(otherwise)
 
   async function confirm() {
-    await request.run(async () => setDone(await run()))
+    await request.run(run)
     setAsking(false)
   }
 
   function ask() {
-    setDone('')
-    request.setProblem('')
+    request.say()
     setAsking(true)
   }
 
@@ -44,7 +42,7 @@ export function ConfirmedActionRow(props: ConfirmedActionRowProps) {
         </Button>
       }
     >
-      <RowStatus message={rowMessage(done, request.problem)} />
+      <RowStatus message={request.message} />
       <QuestionDialog
         open={isAsking}
         title={question}

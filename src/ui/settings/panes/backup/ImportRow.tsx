@@ -8,9 +8,10 @@ import {
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { FileButton } from '../../../foundation/controls/FileButton.tsx'
 import { QuestionDialog } from '../../../foundation/controls/QuestionDialog.tsx'
-import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
+import { RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { useShowVariables } from '../../../foundation/settings/showVariables.ts'
+import { useRowRequest } from '../../../foundation/settings/useRowRequest.ts'
 import { useAppData } from '../../../foundation/state/useAppData.tsx'
 import { tellLibraryReplaced } from '../../../foundation/state/windowEvents.ts'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
@@ -47,29 +48,27 @@ interface ImportRowProps {
 export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: ImportRowProps) {
   const { reloadAll } = useAppData()
   const { show } = useShowVariables()
-  const [message, setMessage] = useState<RowMessage | null>(null)
+  const request = useRowRequest()
   const [pending, setPending] = useState<PendingBundle | null>(null)
   const [isAskedAgain, setAskedAgain] = useState(false)
 
-  async function run(work: () => Promise<void>) {
+  async function run(...work: Parameters<typeof request.run>) {
     onImporting(mode)
-    setMessage(null)
-    await work()
+    await request.run(...work)
     onImporting(null)
   }
 
   const choose = (file: File) =>
-    run(async () => {
-      try {
+    run(
+      async () => {
         setPending({ file, ...(await inspectWorkspaceFile(file)) })
-      } catch (error) {
-        const text =
-          error instanceof WorkspaceImportError
-            ? error.message
-            : 'Import failed — check the file and try again.'
-        setMessage({ kind: 'error', text })
-      }
-    })
+        return undefined
+      },
+      (error) =>
+        error instanceof WorkspaceImportError
+          ? error.message
+          : 'Import failed — check the file and try again.',
+    )
 
   function answer() {
     if (mode === 'replace' && !isAskedAgain) return setAskedAgain(true)
@@ -82,18 +81,16 @@ export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: Imp
   }
 
   const importFile = (file: File) =>
-    run(async () => {
-      try {
+    run(
+      async () => {
         const summary = await apiClient.workspace.import(file, mode)
         await reloadAll().catch(() => {}) // the data is there, and the lists catch up
         if (mode === 'replace') tellLibraryReplaced()
         const shown = await show(summary.variables)
-        setMessage({ kind: 'ok', text: `${summarizeBundleImport(summary)} ${shown}`.trim() })
-      } catch (error) {
-        const text = `Import failed: ${failureReason(error)}. Your current data is unchanged.`
-        setMessage({ kind: 'error', text })
-      }
-    })
+        return `${summarizeBundleImport(summary)} ${shown}`.trim()
+      },
+      (error) => `Import failed: ${failureReason(error)}. Your current data is unchanged.`,
+    )
 
   return (
     <SettingRow
@@ -111,7 +108,7 @@ export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: Imp
         </FileButton>
       }
     >
-      <RowStatus message={message} />
+      <RowStatus message={request.message} />
       <ImportQuestion
         mode={mode}
         bundle={isAskedAgain ? null : pending}

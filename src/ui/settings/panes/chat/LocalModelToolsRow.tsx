@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import type { ChatToolCategoryId } from '../../../../shared/chat/categoryIds.ts'
 import {
   CHAT_TOOL_CATEGORIES,
@@ -9,6 +8,7 @@ import { useAiAssist } from '../../../assist/useAiAssist.tsx'
 import { Switch } from '../../../foundation/controls/Switch.tsx'
 import { RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { useRowRequest } from '../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 
 /** Which kinds of work in the library the local model may do. */
@@ -16,20 +16,17 @@ export function LocalModelToolsRow() {
   const { settings, updateSettings } = useSettings()
   const { chatLocalTools, externalAccess } = settings
   const local = useAiAssist()?.status?.local
-  const [problem, setProblem] = useState('')
+  const { run, message } = useRowRequest("The change couldn't be saved. Try again.")
   const level = local?.modelToolLevel ?? 'small'
   const on = localToolCategoriesOn(chatLocalTools, level)
 
-  async function turn(id: ChatToolCategoryId, isOn: boolean) {
-    setProblem('')
-    try {
+  const turn = (id: ChatToolCategoryId, isOn: boolean) =>
+    run(async () => {
       await updateSettings((latest) => ({
         chatLocalTools: { ...latest.chatLocalTools, [id]: isOn },
       }))
-    } catch {
-      setProblem("The change couldn't be saved. Try again.")
-    }
-  }
+      return undefined
+    })
 
   function note(): string | null {
     if (externalAccess === 'off') {
@@ -68,7 +65,7 @@ export function LocalModelToolsRow() {
           )
         })}
       </ul>
-      <RowStatus message={problem ? { kind: 'error', text: problem } : null} />
+      <RowStatus message={message} />
     </SettingRow>
   )
 }

@@ -3,7 +3,6 @@ import { type ReactElement, type ReactNode, useState } from 'react'
 import { guideUrl } from '../../../../../shared/help/addresses.ts'
 import type { AddedMcpClient, McpClientId } from '../../../../../shared/schemas/connectedApps.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../../../foundation/controls/CopyLabel.tsx'
 import { cn } from '../../../../foundation/controls/cn.ts'
@@ -14,6 +13,7 @@ import { useSettings } from '../../../../foundation/state/useSettings.tsx'
 import { useWindowFocus } from '../../../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../../../foundation/useAnswer.ts'
 import { useCopied } from '../../../../foundation/useCopied.ts'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 
 const AGENTS: readonly { id: McpClientId; label: string; hint: string }[] = [
   {
@@ -26,29 +26,26 @@ const AGENTS: readonly { id: McpClientId; label: string; hint: string }[] = [
 
 const OFF = 'Connected apps are Off. Choose Full access or Read-only above first.'
 
-/** What came of the last try to add an agent. */
-type Outcome = AddedMcpClient | { problem: string }
-
 /** Gives AI agents on this computer the library. */
 export function AgentsRow() {
   const isOff = useSettings().settings.externalAccess === 'off'
   const { answer: overview, reload } = useAnswer(apiClient.mcpClients.get, [])
   // Somebody may have installed one meanwhile.
   useWindowFocus(reload)
-  const [adding, setAdding] = useState<McpClientId | null>(null)
-  const [outcomes, setOutcomes] = useState<Partial<Record<McpClientId, Outcome>>>({})
+  const { run, running, problem } = useRequest()
+  /** The one that was chosen last. */
+  const [chosen, setChosen] = useState<McpClientId | null>(null)
+  const [answers, setAnswers] = useState<Partial<Record<McpClientId, AddedMcpClient>>>({})
   const { copied, copyText } = useCopied()
 
-  async function add(id: McpClientId, label: string) {
-    const keep = (outcome?: Outcome) => setOutcomes((held) => ({ ...held, [id]: outcome }))
-    setAdding(id)
+  function add(id: McpClientId, label: string) {
+    const keep = (answer?: AddedMcpClient) => setAnswers((held) => ({ ...held, [id]: answer }))
+    setChosen(id)
     keep()
-    try {
-      keep(await apiClient.mcpClients.add(id))
-    } catch (error) {
-      keep({ problem: problemSentence(error, `Could not add Brindlewick to ${label}.`) })
-    }
-    setAdding(null)
+    return run(
+      async () => keep(await apiClient.mcpClients.add(id)),
+      `Could not add Brindlewick to ${label}.`,
+    )
   }
 
   return (
@@ -57,16 +54,15 @@ export function AgentsRow() {
       <ul className="mt-3 -mb-2 divide-y border-t">
         {AGENTS.map(({ id, label, hint }) => {
           const status = overview?.clients[id].status
-          const outcome = outcomes[id]
           const isInstalled = status === 'installed'
-          const problem = isInstalled && outcome && 'problem' in outcome ? outcome.problem : ''
-          const added = isInstalled && outcome && !('problem' in outcome) ? outcome : null
+          const failed = isInstalled && id === chosen ? problem : ''
+          const added = (isInstalled && answers[id]) || null
           return (
             <AgentEntry
               key={id}
               label={label}
-              hint={problem || (status ? agentHint(label, hint, status, added) : '')}
-              isProblem={problem !== ''}
+              hint={failed || (status ? agentHint(label, hint, status, added) : '')}
+              isProblem={failed !== ''}
               action={
                 isInstalled && (
                   <OffGuard isOff={isOff}>
@@ -74,10 +70,10 @@ export function AgentsRow() {
                       variant="outline"
                       size="sm"
                       aria-label={`Add to ${label}`}
-                      disabled={isOff || adding !== null}
+                      disabled={isOff || running}
                       onClick={() => add(id, label)}
                     >
-                      {adding === id ? 'Adding…' : 'Add'}
+                      {running && id === chosen ? 'Adding…' : 'Add'}
                     </Button>
                   </OffGuard>
                 )

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
-import { type RowMessage, rowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import { useRowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
-import { useRequest } from '../../../../foundation/useRequest.ts'
 
 /** Stores the set with one thing changed, and says so; false when that failed. */
 export type SaveInstructions = (
@@ -43,19 +43,12 @@ export function useInstructions() {
 
 /** For a text with buttons of its own: what came of them is said beside it. */
 export function useTextSave() {
-  const { run, running, problem } = useRequest(NOT_SAVED)
-  const [done, setDone] = useState('')
+  const { run, running, message, say } = useRowRequest(NOT_SAVED)
   return {
     isBusy: running,
-    message: rowMessage(done, problem),
-    save(store: () => Promise<void>, said: string) {
-      setDone('')
-      return run(async () => {
-        await store()
-        setDone(said)
-      })
-    },
+    message,
+    save: (store: () => Promise<void>, said: string) => run(() => store().then(() => said)),
     /** The person goes on writing. */
-    forget: () => setDone(''),
+    forget: () => say(),
   }
 }

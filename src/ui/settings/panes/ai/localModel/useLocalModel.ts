@@ -9,13 +9,13 @@ import { useAiAssist } from '../../../../assist/useAiAssist.tsx'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { localModelState } from './state.ts'
 import { needsDownloadConfirmation } from './texts.ts'
 
 const POLL_MS = { downloading: 500, installed: 5000 }
 
-/** The one thing that is under way. */
-type Busy = 'download' | 'cancel' | 'remove'
+type Step = 'download' | 'cancel' | 'remove'
 
 export type LocalModelQuestion =
   | { kind: 'confirm'; offer: LocalModelOffer }
@@ -33,8 +33,10 @@ export function useLocalModel() {
   /** Of the default model, while that is the only one on offer. */
   const [info, setInfo] = useState<LocalModelInfo | null>(null)
   const [loadProblem, setLoadProblem] = useState('')
-  const [busy, setBusy] = useState<Busy | null>(null)
-  const [problem, setProblem] = useState('')
+  const { run, running, problem, setProblem } = useRequest()
+  const [step, setStep] = useState<Step | null>(null)
+  /** The one thing that is under way. */
+  const busy = running ? step : null
   const [question, setQuestion] = useState<LocalModelQuestion | null>(null)
   /** The model last asked for; null for the default one. */
   const [chosen, setChosen] = useState(settings.localModelChoice)
@@ -96,16 +98,16 @@ export function useLocalModel() {
     }
   }, [state])
 
-  async function act(kind: Busy, run: () => Promise<void>, otherwise: string) {
-    setBusy(kind)
-    setProblem('')
-    try {
-      await run()
-    } catch (error) {
-      setQuestion(null)
-      setProblem(problemSentence(error, otherwise))
-    }
-    setBusy(null)
+  function act(next: Step, request: () => Promise<void>, otherwise: string) {
+    setStep(next)
+    return run(async () => {
+      try {
+        await request()
+      } catch (error) {
+        setQuestion(null)
+        throw error
+      }
+    }, otherwise)
   }
 
   async function begin(name: string | undefined) {

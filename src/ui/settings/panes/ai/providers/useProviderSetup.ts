@@ -3,7 +3,7 @@ import { AI_PROVIDERS, type AiProviderId, modelToTest } from '../../../../../sha
 import type { AiProviderStatus, AiStatus } from '../../../../../shared/ai/status.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
-import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import { useRowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
 
 export interface ProviderSetup {
@@ -19,6 +19,8 @@ export type ProviderFormState = ReturnType<typeof useProviderSetup>
 const NOT_SAVED = "Your changes aren't saved, so they weren't tested."
 
 const keyOf = (models: readonly string[]) => models.join('\n')
+
+type Step = 'save' | 'remove' | 'test'
 
 /** Known by its id: the one below takes the place of a row that goes. */
 interface ModelRow {
@@ -41,8 +43,8 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
   const [takenFrom, setTakenFrom] = useState<string | null>(keyOf(saved))
   /** The row whose model a test tries: the one whose field last had the focus. */
   const [selected, setSelected] = useState<number | undefined>()
-  const [busy, setBusy] = useState<'save' | 'remove' | 'test' | null>(null)
-  const [message, setMessage] = useState<RowMessage | null>(null)
+  const { run, running, message } = useRowRequest()
+  const [step, setStep] = useState<Step | null>(null)
 
   // The list was saved here, put in another order by the picker, or came from another computer.
   if (keyOf(saved) !== takenFrom) {
@@ -58,15 +60,9 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
   const keyChanged = key.trim() !== ''
   const addressChanged = requiresBaseUrl && baseUrl.trim() !== (status.baseUrl ?? '')
 
-  async function act(kind: 'save' | 'remove' | 'test', run: () => Promise<string>, failed: Failed) {
-    setBusy(kind)
-    setMessage(null)
-    try {
-      setMessage({ kind: 'ok', text: await run() })
-    } catch (error) {
-      setMessage({ kind: 'error', text: failed(error) })
-    }
-    setBusy(null)
+  function act(next: Step, request: () => Promise<string>, failed: (error: unknown) => string) {
+    setStep(next)
+    return run(request, failed)
   }
 
   async function save() {
@@ -126,7 +122,7 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
       setModels(models.map((row) => (row.id === id ? { id, name } : row))),
     addModel: () => setModels([...models, newRow('')]),
     removeModel: (id: number) => setModels(models.filter((row) => row.id !== id)),
-    busy,
+    busy: running ? step : null,
     message,
     canSave: modelsChanged || keyChanged || addressChanged,
     save: () => act('save', save, (error) => problemSentence(error, 'Could not save.')),
@@ -138,5 +134,3 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
       }),
   }
 }
-
-type Failed = (error: unknown) => string
