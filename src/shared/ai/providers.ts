@@ -89,7 +89,7 @@ export type AiSettings = {
 }
 
 /** The providers that a question named, and that the person doesn't want to be asked about again. */
-export type AcknowledgedProviders = {
+type AcknowledgedProviders = {
   chosen: AiProviderId[]
   /** Who makes the local model the default may do so to keep every text on this computer. */
   insteadOfLocal: AiProviderId[]

@@ -1,12 +1,13 @@
 import { Heart } from 'lucide-react'
 import { cn } from '../foundation/controls/cn.ts'
-import { SIZE_CLASSES } from '../foundation/controls/iconSizes.ts'
 import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
+
+const SIZES = { sm: 'size-3.5', md: 'size-4' }
 
 interface FavoriteHeartProps {
   favorite: boolean
   onToggle: () => void
-  size?: keyof typeof SIZE_CLASSES
+  size?: keyof typeof SIZES
   className?: string | undefined
 }
 
@@ -21,7 +22,7 @@ export function FavoriteHeart({ favorite, onToggle, size = 'sm', className }: Fa
       onClick={onToggle}
       className={cn('flex text-text-3 aria-pressed:text-heart', className)}
     >
-      <Heart aria-hidden className={cn(SIZE_CLASSES[size], favorite && 'fill-current')} />
+      <Heart aria-hidden className={cn(SIZES[size], favorite && 'fill-current')} />
     </button>
   )
 }

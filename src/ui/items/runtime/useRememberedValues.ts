@@ -4,7 +4,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { usableRememberedValues } from './runtimeFields.ts'
 
 /** By variable name, the newest first. */
-export type RememberedValues = ReadonlyMap<string, readonly string[]>
+type RememberedValues = ReadonlyMap<string, readonly string[]>
 
 /** What this computer remembers for each variable; asked for once. */
 export function useRememberedValues(

@@ -1,7 +1,7 @@
 import { cutText } from '../../../shared/cutText.ts'
 
 /** Where a version differs from the one before it, with a little of the text around. */
-export interface ChangedPlace {
+interface ChangedPlace {
   lead: string
   /** Only where nothing has come in its place. */
   removed: string

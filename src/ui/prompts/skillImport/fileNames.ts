@@ -5,7 +5,7 @@
 import { zipPath } from '../../../shared/skills/readZip.ts'
 import { skillLinkedPaths } from '../../../shared/skills/skillFiles.ts'
 
-export type NameReader = (name: Uint8Array) => string
+type NameReader = (name: Uint8Array) => string
 
 const ENCODINGS = [
   ...['shift_jis', 'gb18030', 'big5', 'euc-kr', 'ibm866', 'windows-1250', 'windows-1251'],

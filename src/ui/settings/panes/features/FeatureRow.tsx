@@ -2,7 +2,6 @@ import type { ReactNode } from 'react'
 import type { FeatureId } from '../../../../shared/settings/features.ts'
 import { useAiAssist } from '../../../assist/useAiAssist.tsx'
 import { featureSetting } from '../../../foundation/settings/rows/features.ts'
-import { SettingOptions } from '../../../foundation/settings/SettingOptions.tsx'
 import { SettingSwitch, SwitchRow } from '../../../foundation/settings/SwitchRow.tsx'
 import { noteVariablesSwitch } from '../../../foundation/settings/showVariables.ts'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
@@ -61,5 +60,12 @@ function AiSetupLink() {
     >
       Set up AI assist
     </button>
+  )
+}
+
+/** Rows that belong under the row above them. */
+function SettingOptions({ children }: { children: ReactNode }) {
+  return (
+    <div className="mt-2.5 -mr-3 ml-0.5 border-l pl-1 *:rounded-row *:px-3 *:py-2">{children}</div>
   )
 }
