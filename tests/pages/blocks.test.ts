@@ -197,10 +197,13 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Edit block').waitFor()
   await page.getByText('Be calm, and kind.').first().waitFor()
 
-  // Whoever only reads it hears of it with the next click.
+  // Whoever only reads it hears of it with the next click, if nothing has told the list before.
+  const news = /\/libraries/
+  await page.route(news, (route) => route.abort())
   await backEnd.request('mcp', 'DELETE', `/blocks/${body[0]!.id}`)
   await page.getByRole('region', { name: 'Tone' }).getByLabel('Add to favorites').click()
   await page.getByText('This block was deleted meanwhile.').waitFor()
+  await page.unroute(news)
   await button(page, 'OK').click()
   await page.getByText('“Tone” was deleted').waitFor()
 })
