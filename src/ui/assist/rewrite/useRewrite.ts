@@ -133,6 +133,13 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
       show({ ...postProcessAssist(text, answer, { markdown }), partial })
     }
 
+    // Pieces may come faster than a long text can be drawn.
+    let frame = 0
+    const showSoFar = () => {
+      frame = 0
+      if (!hasEnded && !stream.signal.aborted) show({ text: received, streaming: true })
+    }
+
     await assist.requestStream(
       {
         target: target.target,
@@ -154,7 +161,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
             started = { provider: event.provider, run, sentText: text }
           } else if (event.type === 'delta') {
             received += event.text
-            show({ text: received, streaming: true })
+            if (frame === 0) frame = requestAnimationFrame(showSoFar)
           } else if (event.type === 'done') {
             hasEnded = true
             const { text, missingTokens, cutOff, cutOffBy = 'failed' } = event
