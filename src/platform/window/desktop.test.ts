@@ -52,7 +52,7 @@ before(async () => {
     }
     if (request.url === '/note') {
       response.end(`<body style="margin: 0"><textarea oninput="parent.postMessage(value, '*')"
-        onfocus="parent.postMessage('focused', '*')"
+        onfocus="parent.postMessage('focused', '*'); onfocus = null"
         style="position: fixed; inset: 10px 0 0 20px">I recieve it</textarea>`)
       return
     }
