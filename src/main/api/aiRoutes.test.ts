@@ -203,6 +203,16 @@ test('a streamed answer tells its start, its pieces and its end', async (t) => {
   assert.partialDeepStrictEqual(listAiRuns()[0], { outcome: 'pending', outputTokens: 5 })
 })
 
+test('an answer arrives also where its end can’t be logged', async (t) => {
+  const api = await openTestApi(t)
+  const server = await setUpTestProviders(t)
+  t.mock.method(console, 'error', () => {})
+  getDb().exec(`CREATE TEMP TRIGGER held BEFORE UPDATE ON ai_runs
+    BEGIN SELECT raise(FAIL, 'database is locked'); END`)
+  server.play('Dear {{name}}')
+  assert.match(await (await stream(api, rewrite)).text(), /event: done\ndata: \{"text":"Dear/)
+})
+
 test('a failure while it writes is the last event, and ends the run', async (t) => {
   const api = await openTestApi(t)
   const server = await setUpTestProviders(t)

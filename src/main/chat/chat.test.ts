@@ -317,6 +317,20 @@ test('a reply that is tried again doesn’t make its changes twice', async (t) =
   )
 })
 
+test('a change that was made is told as done, also where the chat can’t be written at that moment', async (t) => {
+  const stage = await openChat(t)
+  const db = getDb()
+  db.exec(`CREATE TEMP TRIGGER held BEFORE UPDATE OF tool_calls ON chat_messages
+    BEGIN SELECT raise(FAIL, 'database is locked'); END`)
+  stage.server.play({ says: [createEditor] }, 'Saved.')
+  await send(stage, 'Save an editor role', async (event) => {
+    await decide(stage, 'allow')(event)
+    if (event.type === 'tool' && event.call) db.exec('DROP TRIGGER held')
+  })
+  assert.match(stage.server.requests[1]?.body.messages.at(-1).content, /"name": "Editor"/)
+  assert.equal((await open(stage)).messages[1]?.toolCalls.length, 1)
+})
+
 test('stopping ends a change of many items where it is', async (t) => {
   const stage = await openChat(t)
   const ids = Array.from({ length: 100 }, () => createBlock(NEW_BLOCK).id)

@@ -110,7 +110,11 @@ async function sendChatReply(
   const answering = { provider, model }
   const { userMessage, reply } = begin(answering)
   const toolCalls = () => [...reply.toolCalls, ...writer.calls]
-  writer.onCall = () => keepToolCalls(reply.id, toolCalls())
+  writer.onCall = () => {
+    try {
+      keepToolCalls(reply.id, toolCalls())
+    } catch {} // The end of the reply tries again. The model must not take what was done for failed.
+  }
   const kept = new KeptReply(reply.id, () => writer.text)
   writer.onText = kept.note
   const run = recordAiRun({

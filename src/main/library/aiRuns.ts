@@ -116,8 +116,19 @@ export function insertAiRun(db: DatabaseSync, run: AiRun): AiRun {
   return rowToRun(row as AiRunRow)
 }
 
-/** Completes a run. What the person decided meanwhile stays; the counts are always taken. */
+/**
+ * Completes a run. What the person decided meanwhile stays; the counts are always taken. Where it can't be
+ * written, the answer goes on without it: that was waited and paid for.
+ */
 export function finishAiRun(id: string, run: FinishedRun) {
+  try {
+    writeEnd(id, run)
+  } catch (error) {
+    console.error(error)
+  }
+}
+
+function writeEnd(id: string, run: FinishedRun) {
   getDb()
     .prepare(
       `UPDATE ai_runs SET
