@@ -6,8 +6,10 @@ export function WhatElseGoes() {
   const isSyncing = Boolean(useLibraries().getLibrary(PERSONAL_LIBRARY_ID)?.location)
   return (
     <>
-      Your chats and web history on this computer are deleted too.
-      {isSyncing && ' Your library syncs, so it’s replaced on your other computers as well.'}
+      Your chats and web history on this computer are deleted too
+      {isSyncing
+        ? '. Your library syncs, so it’s replaced on your other computers as well.'
+        : ', and Recently deleted is emptied.'}
     </>
   )
 }
