@@ -2,8 +2,8 @@ import type { CDPSession, Page } from 'playwright-core'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import type { Prompt } from '../src/shared/items.ts'
 import { openApp } from '../tests/support/app.ts'
+import { reportBy, workOfPages } from './report.ts'
 
-const TIMES = 7
 const BLOCKS = 100
 const KEYS = 40
 const TEXT =
@@ -13,6 +13,7 @@ const TEXT =
 export async function benchBuilding(): Promise<void> {
   const ends: (() => Promise<void>)[] = []
   const { page, backEnd } = await openApp({ after: (end) => ends.push(end) })
+  const report = reportBy(await workOfPages(page))
   const blocks = Array.from({ length: BLOCKS }, (_, index) => ({
     name: `Block ${index}`,
     type: 'Role',
@@ -26,16 +27,15 @@ export async function benchBuilding(): Promise<void> {
   const address = `http://127.0.0.1:${backEnd.port}${API_BASE_PATH}/blocks?${query}`
 
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
-  const open = async () => {
-    await button('Prompts').click()
-    return button('Long prompt').evaluate(openPrompt)
-  }
   await page.reload()
-  const opening = await median(open)
-  const reading = await median(() => page.evaluate(read, address))
-  console.log(
-    `open a prompt of ${BLOCKS} blocks, until they show: ${opening.toFixed(0)} ms; ` +
-      `only reading them: ${reading.toFixed(0)} ms`,
+  await report(
+    `go to the prompts and open one of ${BLOCKS} blocks`,
+    async () => {
+      await button('Prompts').click()
+      await button('Long prompt').evaluate(openPrompt)
+    },
+    () => page.evaluate(read, address),
+    'only reading its blocks',
   )
 
   await button('Embedded Block').click()
@@ -45,28 +45,17 @@ export async function benchBuilding(): Promise<void> {
   for (const end of ends) await end()
 }
 
-async function median(measureOnce: () => Promise<number>): Promise<number> {
-  await measureOnce() // warm up
-  const times: number[] = []
-  while (times.length < TIMES) times.push(await measureOnce())
-  return times.sort((a, b) => a - b)[TIMES >> 1]!
-}
-
 /** In the page, as the next one. */
-async function openPrompt(row: Element): Promise<number> {
-  const start = performance.now()
+async function openPrompt(row: Element) {
   row.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
   const isShown = () => document.querySelector('[data-canvas-entry]')
   while (!isShown()) await new Promise(requestAnimationFrame)
   await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
-  return performance.now() - start
 }
 
-async function read(address: string): Promise<number> {
-  const start = performance.now()
+async function read(address: string) {
   const headers = { Authorization: `Bearer ${window.brindleWick?.rendererToken}` }
   await (await fetch(address, { headers })).json()
-  return performance.now() - start
 }
 
 /** Processor time, so that other work on this computer doesn't count. */

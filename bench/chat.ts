@@ -12,7 +12,6 @@ import {
   finishAssistantMessage,
 } from '../src/main/chat/messages.ts'
 import { setDataFolder } from '../src/main/dataFolder.ts'
-import { searchLibrary } from '../src/main/library/search/search.ts'
 import { closeDb, getDb } from '../src/main/storage/database.ts'
 import { decryptString, initContentKey } from '../src/main/storage/encryption.ts'
 import { getSettings } from '../src/main/storage/settings.ts'
@@ -50,12 +49,12 @@ export async function benchChat(report: Report): Promise<void> {
   }
 }
 
+function decrypted(sql: string): string[] {
+  const rows = getDb().prepare(sql).all()
+  return rows.map(({ text }) => decryptString(String(text)))
+}
+
 async function benchStored(report: Report) {
-  const decrypted = (sql: string) =>
-    getDb()
-      .prepare(sql)
-      .all()
-      .map(({ text }) => decryptString(String(text)))
   await report(
     'list 2,000 chats with 100,000 messages',
     listChats,
@@ -84,11 +83,12 @@ async function benchSearchTool(report: Report) {
   const search = LIBRARY_TOOLS.find(({ name }) => name === 'search')
   if (!search) throw new Error('There is no search tool')
   const query = 'refund p'
+  const texts = decrypted('SELECT content AS text FROM blocks').map((text) => text.toLowerCase())
   await report(
     'search 10,000 items with the tool of a chat',
     () => runLibraryTool(search, { query }, chatRequest),
-    () => searchLibrary({ query }, ['local']),
-    'the search itself',
+    () => texts.filter((text) => text.includes(query)),
+    'one look at the bare texts',
   )
 }
 

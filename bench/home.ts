@@ -34,6 +34,7 @@ export async function benchHome(): Promise<void> {
           request('renderer', 'PATCH', '/settings', { homeWidgets, homeGridRows: 12 }),
       },
     )
+    page.setDefaultTimeout(0) // a busy machine takes as long as it takes
     await page.locator('[data-widget=blockUsage] [data-row]').first().waitFor()
     const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
 

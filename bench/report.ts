@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 
 /** Does two pieces of work in turn and prints what each costs, and their ratio. */
@@ -13,6 +14,8 @@ type Clock = () => number | Promise<number>
 
 const MEASURE_MS = 500
 const LONGEST_MS = 10_000
+/** Linux counts the work of a program in hundredths of a second. */
+const MS_PER_TICK = 10
 
 export function reportBy(clock: Clock): Report {
   return async (name, ours, bare, bareName) => {
@@ -37,6 +40,36 @@ async function cost(clock: Clock, work: () => unknown): Promise<number> {
 export function ownWork(): number {
   const { user, system } = process.cpuUsage()
   return (user + system) / 1000
+}
+
+/**
+ * What the programs cost that this one has started, with all that those have started. Linux alone
+ * tells it.
+ */
+export function workOfPrograms(): number {
+  if (process.platform !== 'linux') return Number.NaN
+  const programs = readdirSync('/proc').flatMap((pid) => {
+    try {
+      // Behind the name, which may hold anything: state, parent, …
+      const [, parent, ...rest] = readFileSync(`/proc/${pid}/stat`, 'utf8')
+        .split(') ')
+        .at(-1)!
+        .split(' ')
+      const [own, ownSystem, ended, endedSystem] = rest.slice(9).map(Number)
+      return { pid, parent, own: own + ownSystem, ended: ended + endedSystem }
+    } catch {
+      return [] // no program, or one that has ended meanwhile
+    }
+  })
+  const started = new Set([String(process.pid)])
+  // The loop also visits what it adds.
+  for (const id of started) {
+    for (const { pid, parent } of programs) if (parent === id) started.add(pid)
+  }
+  const ticks = programs
+    .filter(({ pid }) => started.has(pid))
+    .map(({ pid, own, ended }) => (pid === String(process.pid) ? ended : own + ended))
+  return ticks.reduce((sum, count) => sum + count, 0) * MS_PER_TICK
 }
 
 /** What the browser's pages cost, also those that have been replaced since. */

@@ -1,6 +1,6 @@
 /**
- * npm run bench: what a person waits for in a library of 10,000 items, and what our work costs
- * beside the bare work that it can't go below, both in processor time.
+ * npm run bench: what a person waits for in a library of 10,000 items, by the clock, and what our
+ * work costs beside the bare work that it can't go below, in processor time.
  * npm run bench -- 1000 10000 50000: only what a person waits for, in libraries of these sizes.
  */
 
@@ -22,8 +22,11 @@ import { benchWaits } from './waits.ts'
 
 const report = reportBy(ownWork)
 const sizes = process.argv.slice(2).map(Number)
+console.log('What a person waits for, by the clock:')
 await benchWaits(sizes.length > 0 ? sizes : [10_000])
 if (sizes.length === 0) {
+  await benchHome()
+  console.log('\nWhat our work costs beside the least that the job needs, in processor time:')
   await benchStart()
   await benchText(report)
   await benchLibrary(report)
@@ -36,5 +39,4 @@ if (sizes.length === 0) {
   await benchBuilding()
   await benchTyping()
   await benchLargeLibrary()
-  await benchHome()
 }

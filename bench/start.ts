@@ -6,18 +6,19 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { startBrowser } from '../src/platform/window/browser.ts'
+import { workOfPrograms } from './report.ts'
 
 const RUNS = 5
 const START_SCRIPT = fileURLToPath(new URL('../start.js', import.meta.url))
 
-/** How long the application takes to be there, beside the bare start of what it consists of. */
+/** What it costs until the application is there, beside the bare start of what it consists of. */
 export async function benchStart(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-bench-'))
   try {
-    await timeStart(folder) // makes the library and installs the window's page
-    const starts = await repeat(() => timeStart(folder))
-    const bareNode = await repeat(timeBareNode)
-    const bareBrowser = await repeat(() => timeBareBrowser(join(folder, 'bare')))
+    await costOfStart(folder) // makes the library and installs the window's page
+    const starts = await repeat(() => costOfStart(folder))
+    const bareNode = await repeat(costOfNode)
+    const bareBrowser = await repeat(() => costOfBrowser(join(folder, 'bare')))
     const ready = starts.map((start) => start.ready)
     const shown = starts.map((start) => start.shown)
     print('from start to "Ready"', ready, bareNode, 'bare start of Node')
@@ -27,11 +28,11 @@ export async function benchStart(): Promise<void> {
   }
 }
 
-/** Milliseconds until two lines of the log, by their own times. */
-async function timeStart(dataFolder: string): Promise<{ ready: number; shown: number }> {
+/** Until two lines are in the log. */
+async function costOfStart(dataFolder: string): Promise<{ ready: number; shown: number }> {
   const logFile = join(dataFolder, 'logs', 'brindlewick.log')
   rmSync(logFile, { force: true })
-  const startedAt = Date.now()
+  const before = workOfPrograms()
   const child = spawn(process.execPath, [START_SCRIPT], {
     stdio: 'ignore',
     env: {
@@ -42,33 +43,34 @@ async function timeStart(dataFolder: string): Promise<{ ready: number; shown: nu
     },
   })
   const ended = once(child, 'exit')
-  const timeOf = (line: string): number => {
-    const log = existsSync(logFile) ? readFileSync(logFile, 'utf8') : ''
-    const found = log.split('\n').find((each) => each.includes(line))
-    return found ? Date.parse(found.split(' ')[0]) - startedAt : 0
+  const costUntil = async (line: string): Promise<number> => {
+    while (!(existsSync(logFile) && readFileSync(logFile, 'utf8').includes(line))) {
+      if (child.exitCode !== null) throw new Error('The application did not start')
+      await wait(20)
+    }
+    return workOfPrograms() - before
   }
-  while (timeOf('The app window is shown') === 0) {
-    if (child.exitCode !== null) throw new Error('The application did not start')
-    await wait(50)
+  const costs = {
+    ready: await costUntil('Ready: '),
+    shown: await costUntil('The app window is shown'),
   }
-  const times = { ready: timeOf('Ready: '), shown: timeOf('The app window is shown') }
   child.kill()
   await ended
-  return times
+  return costs
 }
 
-async function timeBareNode(): Promise<number> {
-  const startedAt = Date.now()
+async function costOfNode(): Promise<number> {
+  const before = workOfPrograms()
   await once(spawn(process.execPath, ['--eval', '0']), 'exit')
-  return Date.now() - startedAt
+  return workOfPrograms() - before
 }
 
-async function timeBareBrowser(profileFolder: string): Promise<number> {
-  const startedAt = Date.now()
+async function costOfBrowser(profileFolder: string): Promise<number> {
+  const before = workOfPrograms()
   const browser = await startBrowser({ profileFolder, kind: 'isolated' })
-  const time = Date.now() - startedAt
+  const cost = workOfPrograms() - before
   await browser.end()
-  return time
+  return cost
 }
 
 async function repeat<Result>(measure: () => Promise<Result>): Promise<Result[]> {
@@ -78,7 +80,7 @@ async function repeat<Result>(measure: () => Promise<Result>): Promise<Result[]>
 }
 
 function print(name: string, ours: number[], bare: number[], bareName: string) {
-  const [oursMs, bareMs] = [ours, bare].map((times) => times.sort((a, b) => a - b)[RUNS >> 1])
+  const [oursMs, bareMs] = [ours, bare].map((costs) => costs.sort((a, b) => a - b)[RUNS >> 1])
   const ratio = (oursMs / bareMs).toFixed(1)
   console.log(`${name}: ${oursMs} ms; ${bareName}: ${bareMs} ms; ratio ${ratio}`)
 }

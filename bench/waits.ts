@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
+import { buildInterface } from '../scripts/build.js'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import type { ListedBlock, ListedPrompt } from '../src/shared/items.ts'
 import { type App, openApp } from '../tests/support/app.ts'
@@ -16,6 +17,7 @@ const TILE = '[aria-label^="Select "]'
 
 /** What a person waits for, and what it costs the back end, with libraries of these sizes. */
 export async function benchWaits(sizes: readonly number[]) {
+  await buildInterface() // or the first start would wait for it
   const table = new Map<string, string[]>()
   for (const items of sizes) {
     const folder = mkdtempSync(join(tmpdir(), 'brindlewick-bench-'))

@@ -3,7 +3,7 @@
  * speaks the OpenAI chat protocol, which also serves as the person's own server, and those
  * of the other providers. To play with it by hand, run this file:
  *
- *   node tests/support/modelServer.ts 11434
+ *   node scripts/run.js tests/support/modelServer.ts 11434
  */
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'

@@ -89,5 +89,6 @@ export async function connectModel({ request }: BackEnd, baseUrl: string) {
   await request('renderer', 'PUT', '/ai/keys/openai-compatible', { baseUrl })
   const { body } = await request<AppSettings>('renderer', 'GET', '/settings')
   const models = { ...body.ai.models, 'openai-compatible': 'bike-shop-model' }
-  await request('renderer', 'PATCH', '/settings', { ai: { ...body.ai, models } })
+  const defaultProvider = 'openai-compatible'
+  await request('renderer', 'PATCH', '/settings', { ai: { ...body.ai, models, defaultProvider } })
 }
