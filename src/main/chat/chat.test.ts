@@ -668,6 +668,11 @@ test('what can’t be answered is refused before anything is stored', async (t) 
   await call(`PATCH /chats/${chat.id}`, { skillId })
   updatePrompt(skillId, { staticText: 'long '.repeat(19_000) })
   assert.match((await call(`POST /chats/${chat.id}/messages`, message)).message!, /^The skill of/)
+  await call(`PATCH /chats/${chat.id}`, { skillId: null })
+  t.mock.method(console, 'error', () => {})
+  getDb().exec(`CREATE TEMP TRIGGER held BEFORE INSERT ON ai_runs
+    BEGIN SELECT raise(FAIL, 'database is locked'); END`)
+  assert.equal((await call(`POST /chats/${chat.id}/messages`, message)).status, 500)
   assert.deepEqual((await call(`GET /chats/${chat.id}`)).body.messages, [])
 })
 

@@ -15,6 +15,8 @@ import { logAiRequest } from '../ai/logAiRequest.ts'
 import { AiProviderError } from '../ai/providers/providerError.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import { finishAiRun, NO_COUNTS, recordAiRun } from '../library/aiRuns.ts'
+import { getDb } from '../storage/database.ts'
+import { withTransaction } from '../storage/transactions.ts'
 import { getChatSummary } from './chats.ts'
 import { KeptReply } from './keptReply.ts'
 import {
@@ -108,7 +110,19 @@ async function sendChatReply(
   const writer = new ReplyWriter(prepared, listener, api)
   const { provider, model } = prepared
   const answering = { provider, model }
-  const { userMessage, reply } = begin(answering)
+  // All or nothing: what couldn't begin goes back into the message box.
+  const { userMessage, reply, run } = withTransaction(getDb(), () => ({
+    ...begin(answering),
+    run: recordAiRun({
+      ...answering,
+      ...NO_COUNTS,
+      target: 'chat',
+      itemId: prepared.chatId,
+      outcome: 'pending',
+      errorMessage: null,
+      durationMs: 0,
+    }),
+  }))
   const toolCalls = () => [...reply.toolCalls, ...writer.calls]
   writer.onCall = () => {
     try {
@@ -117,15 +131,6 @@ async function sendChatReply(
   }
   const kept = new KeptReply(reply.id, () => writer.text)
   writer.onText = kept.note
-  const run = recordAiRun({
-    ...answering,
-    ...NO_COUNTS,
-    target: 'chat',
-    itemId: prepared.chatId,
-    outcome: 'pending',
-    errorMessage: null,
-    durationMs: 0,
-  })
   listener.send({ type: 'start', messageId: reply.id, userMessageId: userMessage.id, ...answering })
   for (const [index, call] of reply.toolCalls.entries()) {
     listener.send({ type: 'tool', callId: `before-${index}`, name: call.name, call })
