@@ -177,7 +177,9 @@ test('a library that goes leaves its texts in one’s own prompts, and says in w
   const question = page.getByRole('alertdialog').or(page.getByRole('dialog')).last()
   await question.getByText('Your own prompt “Letter” uses blocks from it.').waitFor()
   await question.getByRole('button', { name: 'Delete Sales' }).click()
-  await question.waitFor({ state: 'detached' })
+  // Its row had got the focus back from the dialog, and goes.
+  await page.getByRole('button', { name: 'Manage Sales' }).waitFor({ state: 'detached' })
+  await page.waitForFunction(() => document.activeElement !== document.body)
   const { body: prompts } = await backEnd.request<{ id: string }[]>('renderer', 'GET', '/prompts')
   const path = `/prompts/${prompts[0]!.id}/resolve`
   const { body } = await backEnd.request<{ text: string }>('renderer', 'GET', path)

@@ -1,7 +1,9 @@
 import { KeyRound, Plus, User, UserPlus, Users } from 'lucide-react'
+import { useEffect } from 'react'
 import type { LibraryOverviewEntry } from '../../../../shared/schemas/libraries.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { Button } from '../../../foundation/controls/Button.tsx'
+import { keepFocusInScreen } from '../../../foundation/controls/keepFocus.ts'
 import { LibrarySyncIndicator } from '../../../foundation/controls/LibrarySyncIndicator.tsx'
 import { GuideLink } from '../../../foundation/guides/GuideLink.tsx'
 import { AdvancedSettings } from '../../../foundation/settings/AdvancedSettings.tsx'
@@ -90,6 +92,8 @@ function LibraryRow({ entry }: { entry: LibraryOverviewEntry }) {
   const Icon = isTeam ? Users : User
   const isUnshared = !isTeam && !(library.location && sync)
   const { text, code } = libraryDetail(entry)
+  // The dialog that takes it off this computer gives the focus back to it before it goes.
+  useEffect(() => keepFocusInScreen, [])
   return (
     <li className="flex flex-wrap items-center gap-x-2 gap-y-2 px-3 py-2.5">
       <Icon aria-hidden className="mr-1 text-text-3" />
