@@ -12,7 +12,7 @@ import type { Row } from '../../storage/records.ts'
 import { updateRow } from '../../storage/rows.ts'
 import { sendBelongings } from './belongings.ts'
 import { captureItem } from './capture.ts'
-import { heldClock } from './clocks.ts'
+import { heldClock, readClock } from './clocks.ts'
 import { storedValue } from './columns.ts'
 import { placeInFolder, settleFolders } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
@@ -22,7 +22,7 @@ import { laterSave, type Merged } from './mergeParts.ts'
 import { noteMovedEdit } from './movedEdits.ts'
 import { fillLeftOut, mergeFormat } from './olderVersions.ts'
 import { enqueueNew, waitingRow } from './outbox.ts'
-import { bringBackOwnBlocks } from './ownBlocks.ts'
+import { keepLeftBlocks, keepOwnBlocks, sendOwnBlocks } from './ownBlocks.ts'
 import { bringsWords, hasParts, heldTimes, partsOf, saveTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload, ItemPayload, SyncedKind } from './payload.ts'
 import { captureVersion, historyHas, versionsTravel, wordsDiffer } from './versions.ts'
@@ -45,26 +45,28 @@ export function keepUnsent(
   keepLostWords(db, libraryId, kind, here, lost, { ts })
 }
 
-/** This computer has changed the item later than somebody else deleted it, or moved it away. */
+/** The item was changed later than somebody else deleted it, or moved it away. `isMine`: by this computer. */
 export function overruleDeletion(
   db: DatabaseSync,
   libraryId: string,
   { kind, id, op, row, rowAbsent, textsSeen, heard }: ItemPayload,
   meta: ChangeMeta,
-  here: Row,
+  { here, isMine }: { here: Row; isMine: boolean },
 ) {
-  if (op !== 'delete' || here.deleted_at !== null) return
-  if ((kind === 'block' || kind === 'prompt') && rowAbsent && !textsSeen) {
-    return noteMovedEdit(db, libraryId, { kind, id, heard }, meta)
+  if ((kind !== 'block' && kind !== 'prompt') || op !== 'delete' || here.deleted_at !== null) return
+  if (rowAbsent && !textsSeen) {
+    if (kind === 'prompt') keepLeftBlocks(db, libraryId, id)
+    if (isMine) noteMovedEdit(db, libraryId, { kind, id, heard }, meta)
+    return
   }
   if (kind === 'prompt' && !rowAbsent) {
-    const backAt = heldClock(db, libraryId, kind, id)!.ts
-    bringBackOwnBlocks(db, libraryId, id, { deletedAt: String(row.deleted_at), backAt })
+    const own = keepOwnBlocks(db, libraryId, id, String(row.deleted_at))
+    if (isMine) sendOwnBlocks(db, libraryId, own, heldClock(db, libraryId, kind, id)!.ts)
   }
-  if (kind === 'block' || kind === 'prompt') sendBelongings(db, libraryId, { kind, id })
+  if (isMine) sendBelongings(db, libraryId, { kind, id })
 }
 
-/** Somebody else has changed the prompt later than this computer deleted it. */
+/** Somebody has changed the prompt later than it was deleted. */
 export function undoDeletion(
   db: DatabaseSync,
   libraryId: string,
@@ -72,8 +74,13 @@ export function undoDeletion(
   { ts: backAt }: ChangeMeta,
   { deleted_at: deletedAt, deleted_by: deletedBy }: Row,
 ) {
-  if (typeof deletedAt !== 'string' || deletedBy !== thisDeviceId(db)) return
-  bringBackOwnBlocks(db, libraryId, id, { deletedAt, backAt })
+  if (typeof deletedAt !== 'string') return
+  const isMine = deletedBy === thisDeviceId(db)
+  if (!isMine && readClock(db, libraryId, 'left', `${id}:prompt`)) {
+    return keepLeftBlocks(db, libraryId, id)
+  }
+  const own = keepOwnBlocks(db, libraryId, id, deletedAt)
+  if (isMine) sendOwnBlocks(db, libraryId, own, backAt)
 }
 
 /** A change that is older as a whole: of its parts, some may still be the newest. */

@@ -37,7 +37,8 @@ import {
 } from './movedEdits.ts'
 import { fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { waitingRow } from './outbox.ts'
-import { hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
+import { isKeptByPrompt } from './ownBlocks.ts'
+import { hasParts, heldTimes, noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ItemPayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { placeEarlyFiles } from './skillFiles.ts'
@@ -72,9 +73,8 @@ export function applyItem(
   const isTeller = wasLastHere || merged?.isStillNews === true
   if (!wins(db, libraryId, payload, meta, 0, clock) && fit !== 'only the new') {
     if (!here) return 'outranked'
-    if (wasLastHere || waitingRow(db, libraryId, kind, payload.id)) {
-      overruleDeletion(db, libraryId, payload, meta, here)
-    }
+    const isMine = wasLastHere || waitingRow(db, libraryId, kind, payload.id) !== null
+    overruleDeletion(db, libraryId, payload, meta, { here, isMine })
     const taken = takeOlder(db, libraryId, payload, meta, here, merged)
     if (taken === 'applied' && isTeller) sendMerged(db, libraryId, payload)
     return taken
@@ -98,8 +98,11 @@ export function applyItem(
       undoDeletion(db, libraryId, payload, meta, here)
   }
   takeBack(db, libraryId, payload, isElsewhere)
+  // Without a row, a line says nothing of what stands here.
+  const untold = here && payload.rowAbsent && hasParts(kind)
+  const times = untold ? heldTimes(db, libraryId, kind, payload.id) : merged?.times
   noteApplied(db, libraryId, payload, meta, merged ?? {})
-  if (merged) saveTimes(db, libraryId, payload.id, merged.times)
+  if (times) saveTimes(db, libraryId, payload.id, times)
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
   if (merged?.kept && isTeller) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
@@ -200,6 +203,7 @@ function upsertRow(
   if (kind === 'prompt') values.format = mergeFormat(row?.format, payload.row.format)
   keepLeftOut(payload, values, row)
   placeInFolder(db, libraryId, kind, id, values)
+  if (kind === 'block' && isKeptByPrompt(db, libraryId, payload.row)) values.deleted_at = null
   if (tombstone) values.deleted_by = values.deleted_at === null ? null : deviceId
   if (kind === 'expectedOutput') values.attachment_path = storeAttachment(payload, row)
   if (row) updateRow(db, table, id, values)

@@ -42,12 +42,12 @@ export function markLeft(
   }
   if (isBlock) return
   // Only blocks that are deleted at the same time as their prompt come back with it. These may have left some
-  // time before, when somebody had still edited the prompt.
+  // time before, when somebody had still edited the prompt, and have stayed with it.
   db.prepare(`
     UPDATE blocks SET deleted_at = :deletedAt
     WHERE scoped_to_prompt_id = :promptId AND workspace_id = :libraryId AND EXISTS (
       SELECT 1 FROM sync_item_clock WHERE library_id = :libraryId AND kind = 'left'
-        AND item_id = blocks.id || ':block' AND ts <= blocks.deleted_at)`).run({
+        AND item_id = blocks.id || ':block' AND ts <= coalesce(blocks.deleted_at, ts))`).run({
     deletedAt,
     promptId: payload.id,
     libraryId,

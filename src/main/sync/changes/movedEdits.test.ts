@@ -10,14 +10,19 @@ import {
 } from '../../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes } from '../../library/notes.ts'
-import { createPrompt, getPrompts, updatePrompt } from '../../library/prompts/prompts.ts'
+import {
+  createPrompt,
+  deletePrompt,
+  getPrompts,
+  updatePrompt,
+} from '../../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { readFilesWithText } from '../../library/prompts/skillFileStore.ts'
 import { getRecentlyDeleted, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
 import { followReturned } from './leaving.ts'
 import { partMovedEdits } from './movedEdits.ts'
-import { openTestPc, take, takeLine, writeLines } from './testPcs.ts'
+import { inHours, openTestPc, take, takeLine, write, writeLines } from './testPcs.ts'
 
 const LIBRARIES = ['local', 'team'] as const
 const writeAll = () => LIBRARIES.map((library) => writeLines(library, 'ana'))
@@ -245,6 +250,91 @@ test('a prompt that somebody had still edited when it was taken away is restored
     restoreDeletedItem('prompt', id)
     assert.deepEqual(textsIn('team'), { p: 'own', 'p (edited while it was moved)': 'own' })
   }
+})
+
+test('a prompt that was edited while it was deleted has its own blocks on everybody’s computers at once', async (t) => {
+  await openTestPc(t)
+  const blocks = [{ type: 'Role', name: 'own', content: 'own' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const input = { name: 'p', description: '', tags: [], saveMode: 'dynamic' as const, code }
+  const { id } = createPromptFromCode(input, 'team')
+  const made = write('team')
+  deletePrompt(id, 'team')
+  const deleted = write('team', inHours(1))
+  await openTestPc(t)
+  take('team', made)
+  updatePrompt(id, { tags: ['a'] }, 'team')
+  const edited = write('team', inHours(2))
+  for (const lines of [
+    [...deleted, ...edited],
+    [...edited, ...deleted],
+    [deleted[0], ...edited, ...deleted.slice(1)],
+  ]) {
+    await openTestPc(t)
+    take('team', [...made, ...lines])
+    assert.deepEqual(textsIn('team'), { p: 'own' })
+    movePrompt(id, 'local')
+    assert.deepEqual(textsIn('local'), { p: 'own' })
+  }
+})
+
+test('what was taken away comes back with the newest words, also where they hadn’t been heard', async (t) => {
+  await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' }, 'team')
+  const made = write('team', inHours(-4))
+  updateBlock(id, { content: 'new' }, 'team')
+  write('team', inHours(-3))
+  updateBlock(id, { name: 'c' }, 'team')
+  const back = write('team', inHours(-1))
+  const payload = JSON.stringify({ kind: 'block', op: 'delete', id, row: {} })
+  await openTestPc(t)
+  take('team', [...made, { ...made[0], ts: inHours(-2), payload }, ...back])
+  assert.deepEqual(contents('team'), [['c', 'new']])
+})
+
+test('who took an item home sees what others wrote in the team’s, also on top of each other', async (t) => {
+  const eva = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' }, 'team')
+  const made = write('team', inHours(-4))
+  moveBlock(id, 'local')
+  const left = write('team', inHours(-3))
+  await openTestPc(t)
+  take('team', made)
+  updateBlock(id, { content: 'new' }, 'team')
+  const edited = write('team', inHours(-2))
+  // Who writes last had heard of the edit before the move.
+  await openTestPc(t)
+  take('team', [...made, ...edited, ...left])
+  updateBlock(id, { content: 'newest' }, 'team')
+  const last = write('team')
+  partMovedEdits(getDb(), 'team')
+  const parted = write('team')
+  eva()
+  take('team', [...last, ...parted])
+  assert.deepEqual(contents('team'), [['b (edited while it was moved)', 'newest']])
+  assert.deepEqual(contents('local'), [['b', 'old']])
+})
+
+test('of two who took an item home, the second one sees it too when the first gives it back', async (t) => {
+  const ana = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'team')
+  const made = write('team', inHours(-4))
+  await openTestPc(t)
+  take('team', made)
+  moveBlock(id, 'local')
+  const left = write('team', inHours(-3))
+  moveBlock(id, 'team')
+  const dans = [...left, ...write('team', inHours(-1))].map((line) => ({
+    ...line,
+    memberId: 'dan',
+  }))
+  ana()
+  moveBlock(id, 'local')
+  write('team', inHours(-2))
+  take('team', dans)
+  partMovedEdits(getDb(), 'local')
+  take('team', dans)
+  assert.deepEqual([contents('team'), contents('local')], [[['b', 'b']], [['b', 'b']]])
 })
 
 for (const isOlder of [false, true]) {

@@ -17,9 +17,10 @@ import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
 import { readItemRow } from './columns.ts'
-import { noteLeft } from './leaving.ts'
+import { forgetLeft, noteLeft } from './leaving.ts'
 import { keepOwnRating } from './marks.ts'
 import { waitingRow } from './outbox.ts'
+import { keepLeftBlocks } from './ownBlocks.ts'
 import { hasWordsAfter, heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload, Heard } from './payload.ts'
 import { changedBelongings, type MovedItem, unheardOf } from './unheard.ts'
@@ -28,11 +29,27 @@ export function noteMovedEdit(
   db: DatabaseSync,
   libraryId: string,
   item: MovedItem & { heard?: Heard | undefined },
-  { ts, deviceId }: ChangeMeta,
+  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
   unheard = unheardOf(db, libraryId, item, ts),
 ) {
   const key = `${item.id}:${item.kind}`
+  const known = readClock(db, libraryId, 'moved', key)
+  if (known && known.ts > ts) return
   writeClock(db, libraryId, 'moved', key, { ts, deviceId, rowHash: unheard.join(' '), seed: 0 })
+}
+
+/**
+ * For an item whose line this computer has written. Others may have edited it after it was moved away, without
+ * having heard of that: whoever edits it last parts the two, and that is this computer by now.
+ */
+export function noteWrittenHere(db: DatabaseSync, libraryId: string, payload: ChangePayload) {
+  const { kind, id, op } = payload
+  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return
+  const moved = readClock(db, libraryId, 'overruled', `${id}:${kind}`)
+  forgetLeft(db, libraryId, payload)
+  // One that was given back is newer than its leaving in every part.
+  if (!moved || oldest(heldTimes(db, libraryId, kind, id)) > moved.ts) return
+  noteMovedEdit(db, libraryId, { kind, id }, moved)
 }
 
 /** Whoever moved an item away has brought it back since: then there is nothing to part. */
@@ -78,13 +95,19 @@ export function noteSecondMove(
   otherId: string,
 ) {
   const { kind, id } = payload
-  if ((kind !== 'block' && kind !== 'prompt') || readClock(db, libraryId, kind, id)) return
+  if (kind !== 'block' && kind !== 'prompt') return
+  const movedHere = oldest(sentTimes(kind, payload, meta))
+  const left = readClock(db, libraryId, kind, id)
+  if (left) {
+    // Whoever had taken it too has given it back.
+    if (movedHere > left.ts) noteSecondTaker(db, payload, meta, otherId)
+    return
+  }
   // Without a third library, it is still to be heard that the item has left one of the two.
   const third = db.prepare(`
     SELECT 1 FROM libraries JOIN sync_item_clock ON library_id = libraries.id
     WHERE libraries.id NOT IN (?, ?) AND sync_item_clock.kind = ? AND item_id = ?`)
   if (!third.get(libraryId, otherId, kind, id)) return
-  const movedHere = oldest(sentTimes(kind, payload, meta))
   if (otherId === PERSONAL_LIBRARY_ID && !meta.ownMember) {
     // Somebody else never hears where it went: both keep what they have.
     const twin = { ts: movedHere, deviceId: meta.deviceId, rowHash: null, seed: 0 }
@@ -194,15 +217,7 @@ function partMovedEdit(
   const added = [...unheard, ...changedBelongings(db, libraryId, item, () => movedAt)]
   const isCopied = (hasNewWords || added.length > 0) && !stored.unreadable
   const ownBlocks = kind === 'prompt' ? embeddedBlockIds(db, [id]) : []
-  // They have left before their prompt, each by a line of its own.
-  db.prepare(`
-    UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
-    WHERE scoped_to_prompt_id = :id AND workspace_id = :libraryId AND deleted_at IS NOT NULL
-      AND EXISTS (SELECT 1 FROM sync_item_clock
-        WHERE library_id = :libraryId AND kind = 'left' AND item_id = blocks.id || ':block')`).run({
-    id,
-    libraryId,
-  })
+  if (kind === 'prompt') keepLeftBlocks(db, libraryId, id)
   const move = { ts: movedAt, deviceId: '' }
   for (const own of ownBlocks) noteLeft(db, libraryId, 'left', { kind: 'block', id: own }, move)
   noteLeft(db, libraryId, 'left', item, move)

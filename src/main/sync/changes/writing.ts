@@ -17,8 +17,8 @@ import {
 } from './entrySettings.ts'
 import { settleFolders } from './folders.ts'
 import { isItemKind } from './kinds.ts'
-import { forgetLeft } from './leaving.ts'
 import { enqueueFirstRating } from './marks.ts'
+import { noteWrittenHere } from './movedEdits.ts'
 import { noteLeftOut } from './olderVersions.ts'
 import { forgetSavedAnew, hasNewParts, noteTimesSent, timesToSend } from './partTimes.ts'
 import type { ChangePayload, OutboxRow } from './payload.ts'
@@ -127,7 +127,7 @@ export function noteWritten(
     if (isItemKind(kind)) noteLeftOut(db, libraryId, { ...payload, kind }, true)
     if (kind === 'preference' && hasEntries(id)) noteEntriesSent(db, payload, ts)
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
-    forgetLeft(db, libraryId, payload)
+    noteWrittenHere(db, libraryId, payload)
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind === 'note' && op === 'delete') rememberTaken(db, libraryId, id)
     if (kind !== 'skillFile' || op === 'delete') continue

@@ -360,7 +360,7 @@ test('a Skill that comes from another library here has its files at once', async
   )
 })
 
-test('what somebody had deleted before it was given back isn’t forgotten', async (t) => {
+test('an edit of what was taken home isn’t forgotten where an older deletion is read after it', async (t) => {
   const { lib, otherPc, danPc, sign, sync, written } = await openTestFolder(t)
   const eva = newPerson()
   sign([addMember(lib, eva, 'editor')])
@@ -370,7 +370,8 @@ test('what somebody had deleted before it was given back isn’t forgotten', asy
   const ts = new Date().toISOString()
   moveBlock(id, 'local')
   await sync()
-  danPc.add(payload, { ts: new Date(Date.now() + 1000).toISOString() })
+  const edit = { ...payload, changedAt: { others: ts }, changedFrom: {} }
+  danPc.add(edit, { ts: new Date(Date.now() + 1000).toISOString() })
   danPc.send()
   assert.deepEqual(await sync(), ['id-collision'])
   const evaPc = otherPc(eva.pcs[0])
