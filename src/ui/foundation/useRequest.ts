@@ -20,15 +20,18 @@ export function useRequest(otherwise?: Otherwise) {
   // It may be the whole row that goes.
   useEffect(() => () => giveBack.current(), [])
 
-  async function run(request: () => Promise<void>, otherwiseNow = otherwise) {
+  /** Gives whether it worked. */
+  async function run(request: () => Promise<void>, otherwiseNow = otherwise): Promise<boolean> {
     giveBack.current = keepFocusNear(document.activeElement)
     setRunning(true)
     setProblem('')
     try {
       await request()
+      return true
     } catch (error) {
       const isText = typeof otherwiseNow !== 'function'
       setProblem(isText ? problemSentence(error, otherwiseNow) : otherwiseNow(error))
+      return false
     } finally {
       setRunning(false)
     }

@@ -25,7 +25,7 @@ export function useChange(folder: string | null = null) {
     }
   }, [])
 
-  function change<Answer>({ send, keep, follow }: Change<Answer>): Promise<void> {
+  function change<Answer>({ send, keep, follow }: Change<Answer>): Promise<unknown> {
     setSentFolder(folder)
     return run(async () => {
       const answer = await send()

@@ -6,6 +6,7 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { focusBefore } from '../foundation/controls/keepFocus.ts'
 import { QUIET } from '../foundation/table/quiet.ts'
+import { useRequest } from '../foundation/useRequest.ts'
 import { AddForm, RenameForm } from './BookmarkForms.tsx'
 import { useBookmarks } from './useBookmarks.ts'
 import { WebPageRow } from './WebPageRow.tsx'
@@ -23,24 +24,12 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
   const [closedForm, setClosedForm] = useState<string | null>(null)
   /** What was typed for a new one stays for the next time when the form is closed. */
   const [added, setAdded] = useState({ address: '', title: '' })
-  const [problem, setProblem] = useState('')
+  const { run, problem } = useRequest(() => "Your bookmarks couldn't be saved. Try again.")
 
   function closeForm() {
     setClosedForm(openForm)
     setOpenForm(null)
   }
-  /** Gives whether it was saved. */
-  async function save(change: Promise<void>): Promise<boolean> {
-    setProblem('')
-    try {
-      await change
-      return true
-    } catch {
-      setProblem("Your bookmarks couldn't be saved. Try again.")
-      return false
-    }
-  }
-
   return (
     <div className="@container flex flex-col items-start gap-1">
       {bookmarks.length === 0 ? (
@@ -55,7 +44,7 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
               {bookmark.id === openForm ? (
                 <RenameForm
                   bookmark={bookmark}
-                  onSave={(title) => save(rename(bookmark, title))}
+                  onSave={(title) => run(() => rename(bookmark, title))}
                   onClose={closeForm}
                 />
               ) : (
@@ -81,7 +70,7 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
                       size="icon-row"
                       onClick={(event) => {
                         focusBefore(event.currentTarget.closest('li'))
-                        void save(remove(bookmark))
+                        void run(() => remove(bookmark))
                       }}
                     >
                       <Trash2 aria-hidden />
@@ -97,7 +86,7 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
         <AddForm
           texts={added}
           onChange={setAdded}
-          onSave={(url, title) => save(add(url, title))}
+          onSave={(url, title) => run(() => add(url, title))}
           onClose={closeForm}
         />
       ) : (

@@ -12,7 +12,7 @@ import { standingIn } from '../standing.ts'
 type Act = <Answer>(
   action: () => Promise<Answer>,
   done?: string | ((answer: Answer) => string),
-) => Promise<void>
+) => Promise<unknown>
 
 export type ManagedLibrary = ReturnType<typeof useManagedLibrary>
 

@@ -4,30 +4,30 @@ import type { AiInstructionSet } from '../../../../../shared/ai/instructions/ins
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { FileButton } from '../../../../foundation/controls/FileButton.tsx'
 import { QuestionDialog } from '../../../../foundation/controls/QuestionDialog.tsx'
-import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import type { RowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import type { SaveInstructions } from './useInstructions.ts'
 
 interface FileButtonsProps {
   set: AiInstructionSet
   save: SaveInstructions
-  onMessage: (message: RowMessage | null) => void
+  request: RowRequest
   onImported: () => void
 }
 
 /** The whole set as a file, and back. */
-export function FileButtons({ set, save, onMessage, onImported }: FileButtonsProps) {
+export function FileButtons({ set, save, request, onImported }: FileButtonsProps) {
   const [read, setRead] = useState<AiInstructionSet | null>(null)
 
   async function choose(file: File) {
-    onMessage(null)
+    request.say()
     try {
       const { readInstructionsFile } = await import('./instructionsFile.ts')
       const next = readInstructionsFile(await file.text())
       if (next) return setRead(next)
     } catch {}
-    const text =
-      "This file isn't a set of AI assist instructions exported from Brindlewick. Nothing was changed."
-    onMessage({ kind: 'error', text })
+    request.say(
+      "This file isn't a set of AI assist instructions exported from Brindlewick. Nothing was changed.",
+    )
   }
 
   async function replace(next: AiInstructionSet) {
@@ -35,21 +35,19 @@ export function FileButtons({ set, save, onMessage, onImported }: FileButtonsPro
     if (await save(() => next, 'Instructions imported.')) onImported()
   }
 
-  async function exportAll() {
-    onMessage(null)
-    try {
-      const saved = await window.brindleWick!.saveFile(
-        'Export AI assist instructions',
-        'Brindlewick AI assist instructions.json',
-        serializeAiInstructionsFile(set),
-        'json',
-      )
-      if (saved) onMessage({ kind: 'ok', text: 'Instructions exported.' })
-    } catch (error) {
-      const text = (error instanceof Error && error.message) || 'Could not export the instructions.'
-      onMessage({ kind: 'error', text })
-    }
-  }
+  const exportAll = () =>
+    request.run(
+      async () => {
+        const saved = await window.brindleWick!.saveFile(
+          'Export AI assist instructions',
+          'Brindlewick AI assist instructions.json',
+          serializeAiInstructionsFile(set),
+          'json',
+        )
+        return saved ? 'Instructions exported.' : undefined
+      },
+      (error) => (error instanceof Error && error.message) || 'Could not export the instructions.',
+    )
 
   return (
     <>

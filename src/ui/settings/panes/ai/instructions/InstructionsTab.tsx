@@ -30,7 +30,7 @@ export function InstructionsTab() {
 }
 
 function Instructions({ status }: { status: AiStatus }) {
-  const { set, store, save, message, setMessage } = useInstructions()
+  const { set, store, save, request } = useInstructions()
   const place = useInstructionPlace(set)
   const { scope } = place
   const [isPreviewing, setPreviewing] = useState(false)
@@ -45,11 +45,11 @@ function Instructions({ status }: { status: AiStatus }) {
           <FileButtons
             set={set}
             save={save}
-            onMessage={setMessage}
+            request={request}
             onImported={() => place.open('default', 'base')}
           />
         </div>
-        <RowStatus message={message} />
+        <RowStatus message={request.message} />
         <PreviewDialog open={isPreviewing} onOpenChange={setPreviewing} set={set} status={status} />
       </SettingRow>
       <ScopeBar set={set} save={save} status={status} scope={scope} onScope={place.setScope} />

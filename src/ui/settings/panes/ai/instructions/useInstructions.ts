@@ -1,7 +1,4 @@
-import { useState } from 'react'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
-import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
 import { useRowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
 
@@ -21,24 +18,13 @@ const NOT_SAVED = 'Could not save the instructions.'
 /** The person's instructions as they are stored, and the one way to change them. */
 export function useInstructions() {
   const { settings, updateSettings } = useSettings()
-  const [message, setMessage] = useState<RowMessage | null>(null)
+  const request = useRowRequest(NOT_SAVED)
 
   const store: StoreInstructions = async (change) => {
     await updateSettings((latest) => ({ aiInstructions: change(latest.aiInstructions) }))
   }
-  const save: SaveInstructions = async (change, done) => {
-    setMessage(null)
-    try {
-      await store(change)
-      if (done) setMessage({ kind: 'ok', text: done })
-      return true
-    } catch (error) {
-      const text = problemSentence(error, NOT_SAVED)
-      setMessage({ kind: 'error', text })
-      return false
-    }
-  }
-  return { set: settings.aiInstructions, store, save, message, setMessage }
+  const save: SaveInstructions = (change, done) => request.run(() => store(change).then(() => done))
+  return { set: settings.aiInstructions, store, save, request }
 }
 
 /** For a text with buttons of its own: what came of them is said beside it. */
