@@ -35,7 +35,7 @@ interface EntryActionsOptions {
 
 /** What can be done with one item of a list; the list places `dialogs` among its views. */
 export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: EntryActionsOptions) {
-  const { prompts } = useAppData()
+  const { blocks, prompts } = useAppData()
   const { readOnlyReason } = useLibraries()
   const { toggleFavorite, setRating, setKind } = useMarkEntry()
   const hasRatings = useFeature('favoritesRatings')
@@ -145,11 +145,11 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
       <>
         <BulkMoveDialog bulk={bulk} />
         <BlockVersionHistoryDialog
-          block={inHistory?.kind === 'block' ? inHistory.data : null}
+          block={inHistory?.kind === 'block' ? asListed(inHistory.data, blocks) : null}
           onClose={() => setInHistory(null)}
         />
         <PromptVersionHistoryDialog
-          prompt={inHistory?.kind === 'prompt' ? inHistory.data : null}
+          prompt={inHistory?.kind === 'prompt' ? asListed(inHistory.data, prompts) : null}
           onClose={() => setInHistory(null)}
         />
         <BlockUsedByDialog
@@ -164,6 +164,11 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
       </>
     ),
   }
+}
+
+/** A restored version may have another name, and mend a damaged item. */
+function asListed<Item extends { id: string }>(item: Item, items: readonly Item[]): Item {
+  return items.find(({ id }) => id === item.id) ?? item
 }
 
 async function downloadNow(entry: ArtifactEntry) {
