@@ -70,7 +70,7 @@ function PasswordUnlock({ onForgotten }: { onForgotten: () => void }) {
       <FieldError className="mt-1.5">{problem}</FieldError>
       {keepsWindow && (
         <Message kind="warning" className="mt-3">
-          There are changes that aren’t saved yet. Unlock to close Brindlewick.
+          Something isn’t saved or finished yet. Unlock to close Brindlewick.
         </Message>
       )}
       <Button type="submit" className="mt-3" disabled={!password || checking}>
@@ -83,7 +83,7 @@ function PasswordUnlock({ onForgotten }: { onForgotten: () => void }) {
   )
 }
 
-/** Whether the window was to be closed, and stayed open for unsaved work behind the lock. */
+/** Whether the window was to be closed, and stayed open for work behind the lock. */
 function useKeptWindow(): boolean {
   const [isKept, setIsKept] = useState(false)
   useEffect(() => {

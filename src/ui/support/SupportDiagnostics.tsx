@@ -42,7 +42,7 @@ function SupportSteps({ api }: { api: Diagnostics }) {
   return (
     <>
       <div className="flex flex-wrap items-center gap-2">
-        <Button size="sm" busy={mail.saving} onClick={mail.save}>
+        <Button size="sm" busy={mail.saving} disabled={mail.emailing} onClick={mail.save}>
           <FileDown aria-hidden />
           Save diagnostics file
         </Button>
@@ -50,6 +50,7 @@ function SupportSteps({ api }: { api: Diagnostics }) {
           variant="outline"
           size="sm"
           busy={mail.emailing}
+          disabled={mail.saving}
           onClick={() => (service ? mail.email(service) : setChoosing(true))}
         >
           <Mail aria-hidden />

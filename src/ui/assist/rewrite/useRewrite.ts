@@ -179,7 +179,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     setRunning(false)
     if (!started) setSuggestion(former)
     if (hasEnded || !stream.signal.aborted) return
-    showReceived('stopped')
+    if (stream.signal.reason !== LEFT) showReceived('stopped')
     const isEmpty = received.trim() === ''
     if (isEmpty && startedRunId) assist.reportOutcome(startedRunId, 'discarded')
   }
