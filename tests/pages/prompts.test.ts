@@ -12,10 +12,14 @@ const clipboard = { permissions: ['clipboard-read', 'clipboard-write'] }
 const copiedText = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
 
 test('a prompt is written, found, copied, restored, archived and brought back by keyboard alone', async (t) => {
-  const { page } = await openApp(t, {
+  let variableId = ''
+  const { page, backEnd } = await openApp(t, {
     page: clipboard,
-    prepare: ({ request }) =>
-      request('renderer', 'POST', '/variables', { name: 'company', value: 'Harbour Bikes' }),
+    async prepare({ request }) {
+      const variable = { name: 'company', value: 'Quay Bikes' }
+      const { body } = await request<{ id: string }>('renderer', 'POST', '/variables', variable)
+      variableId = body.id
+    },
   })
   const { keyboard } = page
   await page.getByRole('combobox', { name: 'Search' }).waitFor()
@@ -27,6 +31,12 @@ test('a prompt is written, found, copied, restored, archived and brought back by
   await keyboard.type('Edit this for {{company}}.')
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Plain English', level: 2 }).waitFor()
+  // What it is filled with may change while it is open.
+  await page.getByText('Edit this for Quay Bikes.').waitFor()
+  const value = 'Harbour Bikes'
+  await backEnd.request('renderer', 'PATCH', `/variables/${variableId}`, { value })
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
+  await page.getByText('Edit this for Harbour Bikes.').waitFor()
 
   // Another one, begun from the menu.
   await goTo(page, 'New', 'back')

@@ -5,11 +5,11 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 
 /**
- * A prompt's finished text, read again whenever the prompt or a block changes; meanwhile the last
- * one stays. A set also depends on the other prompts.
+ * A prompt's finished text, read again whenever the prompt, a block or a variable changes; meanwhile
+ * the last one stays. A set also depends on the other prompts.
  */
 export function useResolvedPrompt({ id, updatedAt, format }: Prompt) {
-  const { blocks, archivedBlocks, prompts } = useAppData()
+  const { blocks, archivedBlocks, variables, prompts } = useAppData()
   /** Undefined: not read yet. Null: it couldn't be read. */
   const [resolved, setResolved] = useState<ResolvedPrompt | null>()
   const lastRound = useRef(0)
@@ -26,7 +26,7 @@ export function useResolvedPrompt({ id, updatedAt, format }: Prompt) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the text depends on
   useEffect(() => {
     readNow()
-  }, [id, updatedAt, blocks, archivedBlocks, steps])
+  }, [id, updatedAt, blocks, archivedBlocks, variables, steps])
 
   return {
     resolved,

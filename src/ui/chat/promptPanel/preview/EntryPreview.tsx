@@ -113,10 +113,11 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
 
 /** Read again whenever anything changes that the text may be made of; the last one stays meanwhile. */
 function useFinishedEntry(entry: ArtifactEntry) {
-  const { blocks, archivedBlocks, variables } = useAppData()
+  const { blocks, archivedBlocks, variables, prompts } = useAppData()
+  const steps = entry.kind === 'prompt' && entry.data.format === 'set' ? prompts : null
   const { answer = null, problem } = useAnswer(
     () => readFinished(entry),
-    [entry.key, entry.updatedAt, blocks, archivedBlocks, variables],
+    [entry.key, entry.updatedAt, blocks, archivedBlocks, variables, steps],
     "Couldn't build the preview.",
   )
   const { shown } = useLastShown(answer)
