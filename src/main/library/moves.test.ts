@@ -58,6 +58,22 @@ test('a block moves with what belongs to it, and without its mark', (t) => {
   assert.equal(moveBlock('gone', red), null)
 })
 
+test('all that hangs on an item moves with it, in whatever table', (t) => {
+  const [red, blue] = openLibraries(t)
+  const files = [{ path: 'a.md', text: 'More' }]
+  const { id } = createPrompt(
+    { ...base, name: 'Pdf', kind: 'skill', saveMode: 'static', files },
+    red,
+  )
+  createNote('prompt', id, { content: 'Mine' }, red)
+  createExpectedOutput('prompt', id, { content: 'Hi', aiTool: 'chat', aiModel: 'm' }, red)
+  getDb().exec(`INSERT INTO item_ratings VALUES ('${red}', 'prompt', '${id}', 'ada', 5, '')`)
+
+  assert.deepEqual(tablesWithout(id, red), ['ai_runs'], 'the test needs a row in each')
+  movePrompt(id, blue)
+  assert.deepEqual(tablesWithout(id, blue), ['ai_runs'], 'these stayed behind')
+})
+
 test('a prompt takes along what it needs', (t) => {
   const [red, blue] = openLibraries(t)
   const [first, second] = [newBlock('First', red), newBlock('Second', red, { favorite: true })]
@@ -267,3 +283,20 @@ test('an AI app hears no name from a library that is closed to it', (t) => {
     assert.throws(() => runAsClient('mcp', attempt), { status: 404, message: 'Library not found' })
   }
 })
+
+/** Of those that name an item and its library, apart from the state of sync. */
+function tablesWithout(itemId: string, libraryId: string): string[] {
+  const tables = getDb()
+    .prepare(`
+      SELECT t.name, l.name AS library, i.name AS item FROM sqlite_schema AS t
+      JOIN pragma_table_info(t.name) AS l JOIN pragma_table_info(t.name) AS i
+      WHERE t.type = 'table' AND t.name NOT LIKE 'sync_%'
+        AND l.name IN ('workspace_id', 'library_id')
+        AND i.name IN ('entity_id', 'item_id', 'block_id', 'prompt_id')`)
+    .all()
+  const rowsOf = ({ name, library, item }: (typeof tables)[number]) =>
+    getDb()
+      .prepare(`SELECT 1 FROM ${name} WHERE ${library} = ? AND ${item} = ?`)
+      .all(libraryId, itemId)
+  return tables.filter((table) => rowsOf(table).length === 0).map(({ name }) => String(name))
+}
