@@ -134,6 +134,12 @@ test('a Skill is written with its files, and copied once it is in order', async 
   assert.ok(await button(page, 'Copy SKILL.md').isDisabled())
   await button(page, 'Save').click()
   await button(page, 'Bike Fitting!').waitFor()
+  // An open Skill follows the documents that it links to.
+  await files.getByText(/^Sizes · /).waitFor()
+  const sizesDocument = (await storedPrompts(backEnd)).find(({ name }) => name === 'Sizes')
+  await backEnd.request('mcp', 'PATCH', `/prompts/${sizesDocument?.id}`, { name: 'Frames' })
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
+  await files.getByText(/^Frames · /).waitFor()
 
   // A file that is only renamed stays the same file, with its text.
   const [sizes, saddle] = await filesOf('Bike Fitting!')

@@ -5,6 +5,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
 import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { fileRows } from '../items/skills/fileRows.ts'
@@ -19,9 +20,11 @@ interface SkillFilesProps {
 
 /** The files that a Skill has besides its SKILL.md, to read. */
 export function SkillFiles({ skill, skillMd }: SkillFilesProps) {
+  // The documents that it links to are among them.
+  const { prompts } = useAppData()
   const { answer, problem, reload } = useAnswer(
     () => apiClient.prompts.files.list(skill.id),
-    [skill.id, skill.updatedAt],
+    [skill.id, prompts],
   )
   // Those of before stay until the new ones are there.
   const { shown: files } = useLastShown(answer ?? null)
