@@ -11,8 +11,6 @@ import { SCREENS } from './shell/screenList.ts'
 
 // Otherwise the first text is drawn in another font, and jumps when this one is there.
 document.fonts.load('1em InterVariable')
-// The first screen comes while the settings are read.
-SCREENS[0]!.load().catch(() => {}) // it is asked for again when it is shown
 refocusAfterNativeDialogs()
 refuseDroppedFiles()
 keepDoubleClicksTogether()

@@ -11,6 +11,7 @@ import {
   Variable,
 } from 'lucide-react'
 import type { Screen } from '../foundation/state/screens.ts'
+import { HomeScreen } from '../home/HomeScreen.tsx'
 
 /** In the order in which the sidebar links to them. */
 const ROWS = [
@@ -21,7 +22,8 @@ const ROWS = [
     place: 'top',
     shortcut: 'goHome',
     feature: 'home',
-    load: async () => (await import('../home/HomeScreen.tsx')).HomeScreen,
+    // Comes with the frame: it is the first that most people see.
+    load: async () => HomeScreen,
   },
   {
     id: 'blocks',
@@ -29,7 +31,7 @@ const ROWS = [
     icon: Boxes,
     place: 'top',
     shortcut: 'goBlocks',
-    load: async () => (await import('../blocks/BlocksScreen.tsx')).BlocksScreen,
+    load: async () => (await import('./laterScreens.ts')).BlocksScreen,
   },
   {
     id: 'canvas',
@@ -37,7 +39,7 @@ const ROWS = [
     icon: LayoutPanelLeft,
     place: 'top',
     shortcut: 'goCanvas',
-    load: async () => (await import('../build/BuildScreen.tsx')).BuildScreen,
+    load: async () => (await import('./laterScreens.ts')).BuildScreen,
   },
   {
     id: 'prompts',
@@ -45,7 +47,7 @@ const ROWS = [
     icon: FileText,
     place: 'top',
     shortcut: 'goPrompts',
-    load: async () => (await import('../prompts/PromptsScreen.tsx')).PromptsScreen,
+    load: async () => (await import('./laterScreens.ts')).PromptsScreen,
   },
   {
     id: 'explorer',
@@ -53,7 +55,7 @@ const ROWS = [
     icon: FolderTree,
     place: 'top',
     shortcut: 'goExplorer',
-    load: async () => (await import('../explorer/ExplorerScreen.tsx')).ExplorerScreen,
+    load: async () => (await import('./laterScreens.ts')).ExplorerScreen,
   },
   {
     id: 'chat',
@@ -64,14 +66,14 @@ const ROWS = [
     feature: 'chat',
     // Replies arrive and web pages stay while the person works elsewhere.
     staysMounted: true,
-    load: async () => (await import('../chat/ChatScreen.tsx')).ChatScreen,
+    load: async () => (await import('./laterScreens.ts')).ChatScreen,
   },
   {
     id: 'document',
     title: 'Document',
     icon: FileText,
     partOf: 'prompts',
-    load: async () => (await import('../document/DocumentScreen.tsx')).DocumentScreen,
+    load: async () => (await import('./laterScreens.ts')).DocumentScreen,
   },
   {
     id: 'variables',
@@ -80,7 +82,7 @@ const ROWS = [
     place: 'bottom',
     shortcut: 'goVariables',
     feature: 'variables',
-    load: async () => (await import('../variables/VariablesScreen.tsx')).VariablesScreen,
+    load: async () => (await import('./laterScreens.ts')).VariablesScreen,
   },
   {
     id: 'archive',
@@ -88,7 +90,7 @@ const ROWS = [
     icon: Archive,
     place: 'bottom',
     shortcut: 'goArchive',
-    load: async () => (await import('../archive/ArchiveScreen.tsx')).ArchiveScreen,
+    load: async () => (await import('./laterScreens.ts')).ArchiveScreen,
   },
   {
     id: 'settings',
@@ -96,7 +98,7 @@ const ROWS = [
     icon: Settings,
     place: 'bottom',
     shortcut: 'goSettings',
-    load: async () => (await import('../settings/SettingsScreen.tsx')).SettingsScreen,
+    load: async () => (await import('./laterScreens.ts')).SettingsScreen,
   },
   {
     id: 'help',
@@ -104,7 +106,7 @@ const ROWS = [
     icon: CircleQuestionMark,
     place: 'bottom',
     shortcut: 'goHelp',
-    load: async () => (await import('../help/HelpScreen.tsx')).HelpScreen,
+    load: async () => (await import('./laterScreens.ts')).HelpScreen,
   },
 ] as const satisfies readonly Screen[]
 

@@ -2,8 +2,9 @@
  * What the application's frame and its screens agree on.
  *
  * A screen is a component without props in a folder of its own. It joins with a row in
- * `shell/screenList.ts` and a line in `ScreenRequests`. It exists only while it is the current
- * one, unless its row lets it stay, and fills the main area: a `ScreenHeader`, then its panes.
+ * `shell/screenList.ts`, and a line in `shell/laterScreens.ts` and in `ScreenRequests`. It exists
+ * only while it is the current one, unless its row lets it stay, and fills the main area: a
+ * `ScreenHeader`, then its panes.
  * What it needs comes from hooks, and its panes use the same ones:
  *
  * - `useNavigation()`: ways to other screens and their items.
