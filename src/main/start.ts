@@ -132,9 +132,10 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
         streams: await startWindowApi(api.handler, browser.certificate),
       },
       rendererToken: rendererToken(),
-      onClosed() {
+      onClosed(problem) {
+        if (problem) void endWithoutWindow(problem)
         // On macOS, an application stays when its window is closed.
-        if (process.platform !== 'darwin') void quit()
+        else if (process.platform !== 'darwin') void quit()
       },
     })
     await unlessQuitting()
@@ -142,8 +143,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
       console.log('There is no screen: Brindlewick runs without showing its window.')
     logDiagnosticsEvent('info', 'app', `The app window is shown, ${sinceLaunch()}`)
   } catch (error) {
-    if (error instanceof WindowClosedError) void quit()
-    else await endWithoutWindow(error)
+    await endWithoutWindow(error)
   }
 }
 
@@ -257,14 +257,15 @@ function followSpellingSetting(spelling: Spelling) {
   onSettingsSynced(follow)
 }
 
-/** Nobody could use the application then. */
+/** Nobody could use the application then. While they read why, the library serves AI apps as usual. */
 async function endWithoutWindow(error: unknown) {
   if (isQuitting) return
+  if (error instanceof WindowClosedError) return quit()
   console.error(error instanceof NoBrowserError ? error.message : error)
   const { message } = diskProblem(error) ?? (error as Error)
   await showStartProblem(message, ['Close']).catch(console.error)
-  closeDb()
-  process.exit(1)
+  process.exitCode = 1
+  await quit()
 }
 
 function quitWhenTold() {

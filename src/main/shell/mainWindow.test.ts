@@ -34,7 +34,11 @@ function fakeWindow() {
   return { window, told, close }
 }
 
-function optionsFor(windows: AppWindow[], hasCrashed = false, onClosed = () => {}) {
+function optionsFor(
+  windows: AppWindow[],
+  hasCrashed = false,
+  onClosed: MainWindowOptions['onClosed'] = () => {},
+) {
   return {
     desktop: {
       openWindow: async () => windows.shift() as AppWindow,
@@ -71,7 +75,7 @@ test('a link waits for the window, and a closed window opens again for it', asyn
 
 test('a window that its browser took along opens again, but not for ever', async () => {
   const [first, second] = [fakeWindow(), fakeWindow()]
-  const gone = Promise.withResolvers<void>()
+  const gone = Promise.withResolvers<unknown>()
   await createWindow(optionsFor([first.window, second.window], true, gone.resolve))
   first.close()
   await setImmediate()
@@ -82,6 +86,7 @@ test('a window that its browser took along opens again, but not for ever', async
   assert.deepEqual(listNotifications(), [])
 
   second.close()
-  await gone.promise
+  assert.match(String(await gone.promise), /keeps stopping/)
+  await handleSecondStart([])
   assert.equal(getMainWindow(), null)
 })

@@ -22,8 +22,8 @@ export interface MainWindowOptions
   extends Pick<WindowSettings, 'rendererToken' | 'apiPort' | 'secureApiPorts' | 'bridge'> {
   desktop: Pick<Desktop, 'openWindow' | 'hasCrashed'>
   spelling: Spelling
-  /** The person closed it, or it can't be kept open. */
-  onClosed(): void
+  /** The person closed it, or there is a problem and it can't be kept open. */
+  onClosed(problem?: unknown): void
 }
 
 let mainWindow: AppWindow | null = null
@@ -40,7 +40,7 @@ export function getMainWindow(): AppWindow | null {
 }
 
 export async function createWindow(options: MainWindowOptions) {
-  const { desktop, onClosed, ...settings } = options
+  const { desktop, ...settings } = options
   const dictionary = {
     async learn(word: string) {
       await settings.spelling.learn(word)
@@ -71,7 +71,7 @@ export async function createWindow(options: MainWindowOptions) {
     })
     window.on('focus', () => setAppFocused(true))
     window.on('blur', () => setAppFocused(false))
-    window.on('closed', () => void reopenAfterCrash(desktop, onClosed))
+    window.on('closed', () => void reopenAfterCrash(options))
     mainWindow = window
     openedWith = options
   } finally {
@@ -84,18 +84,19 @@ export async function createWindow(options: MainWindowOptions) {
 const CRASHES_AGAIN_MS = 60_000
 
 /** A browser that crashes takes the window with it, which nobody has closed. */
-async function reopenAfterCrash(desktop: MainWindowOptions['desktop'], onClosed: () => void) {
+async function reopenAfterCrash({ desktop, onClosed }: MainWindowOptions) {
   if (!(await desktop.hasCrashed())) return onClosed()
   const now = performance.now()
   const crashesAgain = now - lastCrash < CRASHES_AGAIN_MS
   lastCrash = now
-  if (crashesAgain) return onClosed()
-  noteWindowCrash()
   try {
+    if (crashesAgain) throw new Error('The browser that draws its window keeps stopping.')
+    noteWindowCrash()
     await showWindow()
-  } catch (error) {
-    console.error('[window] It could not be opened again:', error)
-    onClosed()
+  } catch (problem) {
+    // Nor does it open while the person reads why.
+    openedWith = null
+    onClosed(problem)
   }
 }
 

@@ -47,7 +47,13 @@ async function ask(session: Session, box: ErrorBox): Promise<number> {
   const chosen = session.next('Runtime.bindingCalled', ({ name }) => name === 'choose')
   await session.send('Runtime.enable')
   await session.send('Runtime.addBinding', { name: 'choose' })
-  await session.send('Runtime.evaluate', { expression: `(${drawBox})(${JSON.stringify(box)})` })
+  await session.send('Page.enable')
+  const draw = `() => (${drawBox})(${JSON.stringify(box)})`
+  // The box's page may still take the place of the empty one that a window begins with.
+  await session.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `document.body ? (${draw})() : addEventListener('DOMContentLoaded', ${draw})`,
+    runImmediately: true,
+  })
   return Number((await chosen).payload)
 }
 
