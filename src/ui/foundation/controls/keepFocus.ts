@@ -31,6 +31,7 @@ const FIRST_CONTROL = ':is(input, textarea, button):enabled:not([hidden], [data-
  */
 export function keepFocusNear(control: Element | null): () => void {
   const around = control?.closest('form, [data-setting], [role=dialog], section')
+  const isByKey = control?.matches(':focus-visible')
   return () => {
     // The browser takes it from a disabled control only when it draws that.
     const focused = document.activeElement
@@ -40,7 +41,7 @@ export function keepFocusNear(control: Element | null): () => void {
     const next = around?.querySelector<HTMLElement>(FIRST_CONTROL)
     if (!next) return
     keepFocus(next)
-    ignoreSecondEnter(next)
+    if (isByKey) ignoreSecondPress(next)
   }
 }
 
@@ -62,20 +63,22 @@ export function focusBefore(part: Element | null): void {
   const next = controls.findLast((it) => isBefore(it) && takesFocus(it))
   const isByKey = document.activeElement?.matches(':focus-visible') ?? false
   next?.focus()
-  if (isByKey && next) ignoreSecondEnter(next)
+  if (isByKey && next) ignoreSecondPress(next)
 }
 
-/** Whoever presses Enter later than that has seen what has the focus. */
+/** Whoever presses a key later than that has seen what has the focus. */
 const SECOND_PRESS_MS = 2000
 
-/** Enter that is held, or pressed twice, was meant for what has gone: here it might send a form. */
-function ignoreSecondEnter(control: HTMLElement) {
+/** A key that is held, or pressed twice, was meant for what has gone: here it might send a form, or the next thing away. */
+function ignoreSecondPress(control: HTMLElement) {
   const end = new AbortController()
   const { signal } = end
   const deadline = performance.now() + SECOND_PRESS_MS
+  const presses = control.localName === 'button' ? ['Enter', ' '] : ['Enter']
   const judge = (event: KeyboardEvent) => {
     if (!event.repeat) end.abort()
-    if (event.key !== 'Enter' || (!event.repeat && event.timeStamp > deadline)) return
+    const isLate = !event.repeat && event.timeStamp > deadline
+    if (!presses.includes(event.key) || isLate) return
     event.preventDefault()
     event.stopPropagation()
   }
