@@ -58,10 +58,12 @@ test('AI apps get the tools that the person allows, and hear when that changes',
   )
 
   // As some of them write that there are no arguments.
-  for (const none of [null, '', '{}']) {
+  for (const none of [null, '', 'null', '{}']) {
     const answer = await one.callTool({ name: 'get_config', arguments: none as never })
     assert.match(textOf(answer), /blockTypes/)
   }
+  const cut = { name: 'list_blocks', arguments: '{"query": "A' as never }
+  await assert.rejects(one.callTool(cut), /expected record, received string/)
 
   updateSettings({ externalAccess: 'read-only' })
   const told = once(toEmitter(one), 'changed')

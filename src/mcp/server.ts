@@ -46,13 +46,9 @@ server.setRequestHandler(ListToolsRequestSchema, async () => {
   return { tools }
 })
 
-/** Some AI apps send null for no arguments, or hand on the text that their model wrote. */
 const callSchema = CallToolRequestSchema.extend({
   params: CallToolRequestParamsSchema.extend({
-    arguments: z.preprocess(
-      (given) => (typeof given === 'string' ? parseJson(given || '{}') : (given ?? undefined)),
-      CallToolRequestParamsSchema.shape.arguments,
-    ),
+    arguments: z.preprocess(readArguments, CallToolRequestParamsSchema.shape.arguments),
   }),
 })
 
@@ -64,6 +60,13 @@ server.setRequestHandler(callSchema, async ({ params }) => {
   const texts = [olderNote ? `${text}\n\n${olderNote}` : text, ...(note ? [note] : [])]
   return { content: texts.map((text) => ({ type: 'text', text })), isError }
 })
+
+/** Some AI apps send null for no arguments, or hand on the text that their model wrote. */
+function readArguments(given: unknown): unknown {
+  const read = typeof given === 'string' ? parseJson(given || 'null') : given
+  // A text that broke off is refused: without its arguments, a tool would do something else.
+  return read === undefined ? given : (read ?? undefined)
+}
 
 async function call(name: string, given: unknown): Promise<ToolResult> {
   const tool = mcpToolsFor('full').find((tool) => tool.name === name)
