@@ -4,6 +4,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { useTellReadOnly } from '../foundation/state/useTellReadOnly.ts'
 import { Pagination } from '../foundation/table/Pagination.tsx'
 import { ActiveMarkFilterBar } from '../library/ActiveFilterBars.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
@@ -43,28 +44,32 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   const isSearching = search.filter.trim() !== ''
   const { changeFilters } = useAppFilters()
   const { ownersOf } = useLibraries()
-  const ownersOfAll = (entries: readonly ArtifactEntry[]) => ownersOf(entries.map((it) => it.data))
+  const tellReadOnly = useTellReadOnly()
+  const dataOf = (entries: readonly ArtifactEntry[]) => entries.map(({ data }) => data)
 
   function clearFilters() {
     search.onFilterChange('')
     changeFilters({ activeLibraryId: null, favoriteOnly: false, minRating: null })
   }
   const askToDeleteOne = (entry: ArtifactEntry) =>
+    tellReadOnly([entry.data]) ||
     setQuestion({
-      ...deleteOneQuestion(entry, ownersOfAll([entry])),
+      ...deleteOneQuestion(entry, ownersOf([entry.data])),
       onConfirm: () => actions.deleteOne(entry),
     })
   const askToDeleteSelected = () =>
+    tellReadOnly(dataOf(selectedEntries)) ||
     setQuestion({
-      ...deleteSelectedQuestion(selectedEntries.length, ownersOfAll(selectedEntries)),
+      ...deleteSelectedQuestion(selectedEntries.length, ownersOf(dataOf(selectedEntries))),
       onConfirm: () => actions.deleteAll(selectedEntries),
     })
   const askToEmpty = () =>
+    tellReadOnly(dataOf(entries)) ||
     setQuestion({
       ...emptyArchiveQuestion(
         entries.length,
         entries.length - shownEntries.length,
-        ownersOfAll(entries),
+        ownersOf(dataOf(entries)),
       ),
       onConfirm: () => actions.deleteAll(entries),
     })
