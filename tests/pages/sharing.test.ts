@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Library, Profile } from '../../src/shared/items.ts'
+import type { Block, Library, Profile } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
@@ -85,9 +85,12 @@ test('two people share a library, from its first name to the other’s first edi
   const shared = (await ines.backEnd.request<Library[]>('renderer', 'GET', '/libraries')).body
   const libraryId = shared.find(({ kind }) => kind === 'team')!.id
   const block = { type: 'Role', name: 'From Ines', content: 'You repair bikes.' }
-  await ines.backEnd.request('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
+  const { request } = ines.backEnd
+  const made = await request<Block>('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
   await press(mara.page, 'Blocks')
-  await mara.page.getByText('From Ines').first().waitFor()
+  await mara.page.getByText('From Ines').first().click()
+  await request('renderer', 'POST', `/blocks/${made.body.id}/notes`, { content: 'Done' })
+  await mara.page.getByRole('button', { name: 'Comments (1)' }).waitFor()
 })
 
 test('a folder dialog that can’t be shown says why', async (t) => {

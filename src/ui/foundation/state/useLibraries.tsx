@@ -17,7 +17,7 @@ import { createChangeWatch, describeLibraries } from './librariesOverview.ts'
 import { useReloads } from './useAppData.tsx'
 import { useGone } from './useGone.ts'
 import { useRequired } from './useRequired.ts'
-import { useWindowFocus } from './windowEvents.ts'
+import { tellLibraryRefreshed, useWindowFocus } from './windowEvents.ts'
 
 const SYNC_POLL_MS = 3000
 const IDLE_POLL_MS = 30_000
@@ -59,7 +59,12 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     notifications: [],
   })
   const [loading, setLoading] = useState(true)
-  const [followChanges] = useState(() => createChangeWatch(reloadAll))
+  const [followChanges] = useState(() =>
+    createChangeWatch(() => {
+      tellLibraryRefreshed()
+      return reloadAll()
+    }),
+  )
   // In turn: late answers would bring back a notification that a newer refresh has seen gone.
   const [inTurn] = useState(takeTurns)
   const refresh = () => inTurn(readOverview)
