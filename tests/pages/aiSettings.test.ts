@@ -90,6 +90,14 @@ test('instructions are edited, previewed as they are sent, and put back', async 
     'the page stays where it is',
   )
 
+  // What is wrong with a text stays beside it while it is mended.
+  await text.fill('x'.repeat(20_001))
+  await save.click()
+  const isTooLong = page.getByText('and this one has 20,001. Shorten it, then save.')
+  await isTooLong.waitFor()
+  await text.press('Backspace')
+  assert.ok(await isTooLong.isVisible())
+
   await text.fill('Our own words on all roles.')
   const saving = await holdAnswers(page, 'PATCH', '/settings')
   await save.click()

@@ -34,7 +34,7 @@ export function useTextSave() {
     isBusy: running,
     message,
     save: (store: () => Promise<void>, said: string) => run(() => store().then(() => said)),
-    /** The person goes on writing. */
-    forget: () => say(),
+    /** The person goes on writing: what was wrong is perhaps just being mended. */
+    forget: () => message?.kind === 'ok' && say(),
   }
 }
