@@ -16,7 +16,7 @@ export function LocalModelToolsRow() {
   const { settings, updateSettings } = useSettings()
   const { chatLocalTools, externalAccess } = settings
   const local = useAiAssist()?.status?.local
-  const { run, message } = useRowRequest("The change couldn't be saved. Try again.")
+  const { run, message } = useRowRequest(() => "The change couldn't be saved. Try again.")
   const level = local?.modelToolLevel ?? 'small'
   const on = localToolCategoriesOn(chatLocalTools, level)
 
