@@ -170,6 +170,12 @@ test('a file of instructions replaces the set only if it is one', async (t) => {
 test('connected apps are told apart from what they may do', async (t) => {
   const { page, backEnd } = await openApp(t)
   const { body } = await backEnd.request<{ token: string }>('renderer', 'GET', '/api-token')
+  const [installed, refusal] = [{ status: 'installed' }, { error: { message: 'Not now.' } }]
+  const clients = { 'claude-desktop': installed, cursor: installed }
+  await page.route('**/mcp/clients', (route) =>
+    route.fulfill({ json: { clients, claudeCodeCommand: '' } }),
+  )
+  await page.route('**/mcp/clients/*/add', (route) => route.fulfill({ status: 409, json: refusal }))
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   await page.getByRole('button', { name: 'AI & connected apps' }).click()
   await page.getByRole('tab', { name: 'Connected apps' }).click()
@@ -194,4 +200,9 @@ test('connected apps are told apart from what they may do', async (t) => {
     const chosen = page.getByRole('radio', { name, checked: true })
     await chosen.and(page.locator(':focus:enabled')).waitFor()
   }
+
+  // Each agent keeps what came of it.
+  for (const agent of ['Claude Desktop', 'Cursor'])
+    await page.getByRole('button', { name: `Add to ${agent}` }).click()
+  await page.getByText('Not now.').nth(1).waitFor()
 })

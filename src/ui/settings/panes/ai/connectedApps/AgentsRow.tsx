@@ -3,6 +3,7 @@ import { type ReactElement, type ReactNode, useState } from 'react'
 import { guideUrl } from '../../../../../shared/help/addresses.ts'
 import type { AddedMcpClient, McpClientId } from '../../../../../shared/schemas/connectedApps.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
+import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../../../foundation/controls/CopyLabel.tsx'
 import { cn } from '../../../../foundation/controls/cn.ts'
@@ -26,26 +27,28 @@ const AGENTS: readonly { id: McpClientId; label: string; hint: string }[] = [
 
 const OFF = 'Connected apps are Off. Choose Full access or Read-only above first.'
 
+/** What came of the last try to add an agent; a text says why it failed. */
+type Outcome = AddedMcpClient | string
+
 /** Gives AI agents on this computer the library. */
 export function AgentsRow() {
   const isOff = useSettings().settings.externalAccess === 'off'
   const { answer: overview, reload } = useAnswer(apiClient.mcpClients.get, [])
   // Somebody may have installed one meanwhile.
   useWindowFocus(reload)
-  const { run, running, problem } = useRequest()
+  const { run, running } = useRequest()
   /** The one that was chosen last. */
   const [chosen, setChosen] = useState<McpClientId | null>(null)
-  const [answers, setAnswers] = useState<Partial<Record<McpClientId, AddedMcpClient>>>({})
+  const [outcomes, setOutcomes] = useState<Partial<Record<McpClientId, Outcome>>>({})
   const { copied, copyText } = useCopied()
 
   function add(id: McpClientId, label: string) {
-    const keep = (answer?: AddedMcpClient) => setAnswers((held) => ({ ...held, [id]: answer }))
+    const keep = (outcome?: Outcome) => setOutcomes((held) => ({ ...held, [id]: outcome }))
+    const keepProblem = (error: unknown) =>
+      keep(problemSentence(error, `Could not add Brindlewick to ${label}.`))
     setChosen(id)
     keep()
-    return run(
-      async () => keep(await apiClient.mcpClients.add(id)),
-      `Could not add Brindlewick to ${label}.`,
-    )
+    return run(() => apiClient.mcpClients.add(id).then(keep, keepProblem))
   }
 
   return (
@@ -55,14 +58,15 @@ export function AgentsRow() {
         {AGENTS.map(({ id, label, hint }) => {
           const status = overview?.clients[id].status
           const isInstalled = status === 'installed'
-          const failed = isInstalled && id === chosen ? problem : ''
-          const added = (isInstalled && answers[id]) || null
+          const outcome = isInstalled ? outcomes[id] : undefined
+          const problem = typeof outcome === 'string' ? outcome : ''
+          const added = typeof outcome === 'object' ? outcome : null
           return (
             <AgentEntry
               key={id}
               label={label}
-              hint={failed || (status ? agentHint(label, hint, status, added) : '')}
-              isProblem={failed !== ''}
+              hint={problem || (status ? agentHint(label, hint, status, added) : '')}
+              isProblem={problem !== ''}
               action={
                 isInstalled && (
                   <OffGuard isOff={isOff}>
