@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
-import type { AppWindow } from '../../platform/window/appWindow.ts'
+import { type AppWindow, WindowClosedError } from '../../platform/window/appWindow.ts'
 import { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { Spelling } from '../../platform/window/spelling.ts'
 import { dismissNotice } from '../notices/appNotices.ts'
@@ -86,7 +86,18 @@ test('a window that its browser took along opens again, but not for ever', async
   assert.deepEqual(listNotifications(), [])
 
   second.close()
-  assert.match(String(await gone.promise), /keeps stopping/)
+  assert.match(String(await gone.promise), /stops by itself/)
   await handleSecondStart([])
   assert.equal(getMainWindow(), null)
+})
+
+test('a browser that crashes while the window opens is told from a person who closes it', async () => {
+  for (const [hasCrashed, expected] of [
+    [true, /stops by itself/],
+    [false, WindowClosedError],
+  ] as const) {
+    const options = optionsFor([], hasCrashed)
+    options.desktop.openWindow = () => Promise.reject(new WindowClosedError())
+    await assert.rejects(createWindow(options), expected)
+  }
 })

@@ -2,7 +2,7 @@
 
 import { DEEP_LINK_IPC_CHANNEL, WORD_LEARNED_CHANNEL } from '../../bridge/channels.ts'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
-import type { AppWindow } from '../../platform/window/appWindow.ts'
+import { type AppWindow, WindowClosedError } from '../../platform/window/appWindow.ts'
 import type { Desktop } from '../../platform/window/desktop.ts'
 import type { WindowSettings } from '../../platform/window/fillWindow.ts'
 import type { ConsoleMessage } from '../../platform/window/pageConsole.ts'
@@ -74,6 +74,10 @@ export async function createWindow(options: MainWindowOptions) {
     window.on('closed', () => void reopenAfterCrash(options))
     mainWindow = window
     openedWith = options
+  } catch (error) {
+    // It takes a window that is still loading along, too, and nobody has closed that.
+    const hasCrashed = error instanceof WindowClosedError && (await desktop.hasCrashed())
+    throw hasCrashed ? new Error(STOPS_BY_ITSELF) : error
   } finally {
     isOpening = false
   }
@@ -82,6 +86,7 @@ export async function createWindow(options: MainWindowOptions) {
 }
 
 const CRASHES_AGAIN_MS = 60_000
+const STOPS_BY_ITSELF = 'The browser that draws its window stops by itself.'
 
 /** A browser that crashes takes the window with it, which nobody has closed. */
 async function reopenAfterCrash({ desktop, onClosed }: MainWindowOptions) {
@@ -90,7 +95,7 @@ async function reopenAfterCrash({ desktop, onClosed }: MainWindowOptions) {
   const crashesAgain = now - lastCrash < CRASHES_AGAIN_MS
   lastCrash = now
   try {
-    if (crashesAgain) throw new Error('The browser that draws its window keeps stopping.')
+    if (crashesAgain) throw new Error(STOPS_BY_ITSELF)
     noteWindowCrash()
     await showWindow()
   } catch (problem) {
