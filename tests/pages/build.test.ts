@@ -63,7 +63,9 @@ test('from an empty library to a copied prompt set by mouse', async (t) => {
     await button(page, index === 0 ? 'Write a first block' : 'Embedded Block').click()
     await page.keyboard.type(name!)
     assert.ok(await button(page, 'Apply').isDisabled())
-    await page.locator('.text-editor').nth(index).click()
+    // A save leads to what the block still needs.
+    await page.keyboard.press('Control+s')
+    await reaches(page, 'Text')
     await page.keyboard.type(text!)
   }
   await card(page, 'Style').getByRole('checkbox', { name: 'Save to Block Library' }).click()

@@ -20,6 +20,7 @@ import { CompositionPane } from './CompositionPane.tsx'
 import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
 import { EditedBlock } from './canvas/EditedBlock.tsx'
 import { useCardsInSight } from './canvas/useCardsInSight.ts'
+import { type CanvasEntry, unfinishedBlock } from './composition/build.ts'
 import {
   followPrompt,
   moveEntryTo,
@@ -78,8 +79,14 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const cancel = useLatestCallback(() => {
     if (opened && !saving.isStill) guardScreen(() => openItem('prompt', opened.id))
   })
+  const unfinished = unfinishedBlock(build)
+  function goToUnfinished({ instanceId }: CanvasEntry) {
+    const hasName = build.newBlockDrafts.get(instanceId)?.name.trim() !== ''
+    const field = `[data-canvas-entry="${instanceId}"] ${hasName ? '.text-editor' : 'input'}`
+    canvas.current?.querySelector<HTMLElement>(field)?.focus()
+  }
   useScreenHandle({
-    save: () => save('dynamic', true),
+    save: () => (unfinished ? goToUnfinished(unfinished) : save('dynamic', true)),
     undo: () => saving.isStill || change(undoCanvas),
     redo: () => saving.isStill || change(redoCanvas),
     ...(opened && { cancelEdit: cancel }),

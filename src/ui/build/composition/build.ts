@@ -196,11 +196,14 @@ export function canSave(build: Build): boolean {
   const { entries } = build.composition.state
   if (isSet(build)) return entries.length > 0
   const hasContent = build.codeEditText !== null || entries.length > 0
-  return hasContent && !entries.some((entry) => isIncomplete(entry, build.newBlockDrafts))
+  return hasContent && !unfinishedBlock(build)
 }
 
-function isIncomplete(entry: CanvasEntry, drafts: Build['newBlockDrafts']): boolean {
-  if (entry.kind !== 'new') return false
-  const draft = drafts.get(entry.instanceId)
-  return !draft || draft.name.trim() === '' || draft.content.trim() === '' || draft.type === ''
+/** The first new block that still needs a name or a text. */
+export function unfinishedBlock({ composition, newBlockDrafts }: Build): CanvasEntry | undefined {
+  return composition.state.entries.find(({ kind, instanceId }) => {
+    if (kind !== 'new') return false
+    const draft = newBlockDrafts.get(instanceId)
+    return !draft || draft.name.trim() === '' || draft.content.trim() === '' || draft.type === ''
+  })
 }
