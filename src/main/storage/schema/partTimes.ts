@@ -12,6 +12,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { isSkillType } from '../../../shared/text/categories.ts'
 import { readText } from '../encryption.ts'
+import { rememberCards } from './earlierCards.ts'
 import { changesAny } from './triggers.ts'
 
 type Parts = Readonly<Record<string, readonly string[]>>
@@ -82,6 +83,9 @@ export function notePartTimes(db: DatabaseSync) {
     )
     return Number(typeof prompt === 'string' && writtenText(prompt) === skill)
   })
+  db.function('remember_cards', (known, block_ids, prompt_ids, madeAt) =>
+    rememberCards(known as string | null, { block_ids, prompt_ids, madeAt: String(madeAt) }),
+  )
   db.function('next_after', (last) => (typeof last === 'string' ? afterTime(last) : null))
   db.function('time_after', (last) => {
     const now = new Date().toISOString()
@@ -138,10 +142,16 @@ function partId(part: string): string {
   return `NEW.id || ':${part}'`
 }
 
-/** What a built prompt was made of: by that, the changes of two people can be told apart. */
+function lastTime(part: string): string {
+  return `coalesce((${clockOf('part', partId(part))}), (${clockOf('part', partId(REST))}))`
+}
+
+/** What a built prompt was made of, before the first save that nobody has heard of. */
 const CARDS_BEFORE = `${INTO}
     SELECT NEW.workspace_id, 'cards', NEW.id, '', '',
-      json_object('block_ids', OLD.block_ids, 'prompt_ids', OLD.prompt_ids), 0
+      remember_cards((SELECT row_hash FROM sync_item_clock
+        WHERE library_id = NEW.workspace_id AND kind = 'cards' AND item_id = NEW.id),
+        OLD.block_ids, OLD.prompt_ids, ${lastTime('text')}), 0
     WHERE ${changesAny(ITEM_PARTS.prompt.text)} AND NOT EXISTS (${clockOf('part', partId('text'))} AND seed = 1)
     ON CONFLICT DO UPDATE SET row_hash = excluded.row_hash`
 const FORGET_CARDS = `DELETE FROM sync_item_clock
@@ -157,7 +167,7 @@ function restRow(kind: string): string {
 
 /** Until the change has left, it is one that began where the first save found the part. */
 function partRow(part: string, columns: readonly string[]): string {
-  const last = `coalesce((${clockOf('part', partId(part))}), (${clockOf('part', partId(REST))}))`
+  const last = lastTime(part)
   // To make a prompt a Skill changes how its text is written, and isn't newer than what somebody wrote.
   const time = columns.includes('static_text')
     ? `iif(${onlyReadsOther(columns)}, next_after(${last}), time_after(${last}))`

@@ -182,43 +182,49 @@ function toldAsWhole({ payload, ...line }: Line): Line {
 }
 
 for (const [what, desk, laptop, expected] of [
-  ['one reorders, one adds', ['c', 'a', 'b'], ['a', 'new', 'b', 'c'], 'c,a,new,b'],
-  ['one adds and takes out, one adds', ['a', 'x', 'c'], ['a', 'b', 'c', 'y'], 'a,x,c,y'],
-  ['the same card', ['a', 'b', 'c', 'x'], ['a', 'b', 'c', 'x'], 'a,b,c,x'],
-  ['one makes a text of it', null, ['a', 'c'], 'text'],
+  ['one reorders, one adds', ['cab'], ['anbc'], 'canb'],
+  ['one adds and takes out, one adds', ['axc'], ['abcy'], 'axcy'],
+  ['the same card', ['abcx'], ['abcx'], 'abcx'],
+  ['one makes a text of it', [null], ['ac'], 'text'],
+  ['one sends several changes', [undefined, 'abcx'], ['abcy', 'nabcy'], 'nabcxy'],
+  ['both send several changes', ['abcx', 'axc'], ['abcy', 'nabcy'], 'naxcy'],
 ] as const) {
   test(`two people change the blocks of a prompt at once: ${what}`, async (t) => {
     const here = await openTestPc(t)
     const ids = new Map(
-      ['a', 'b', 'c', 'x', 'y', 'new'].map((name) => [
+      ['a', 'b', 'c', 'x', 'y', 'n'].map((name) => [
         name,
         createBlock({ type: 'Role', name, content: name }, LIBRARY).id,
       ]),
     )
-    const refs = (names: readonly string[]) =>
-      names.map((name) => ({
+    const refs = (names: string) =>
+      Array.from(names, (name) => ({
         blockId: ids.get(name)!,
         includeName: false,
         includeType: false,
       }))
     const input = { ...labels, name: 'p', saveMode: 'dynamic' } as const
-    const { id } = createPrompt({ ...input, blockRefs: refs(['a', 'b', 'c']) }, LIBRARY)
+    const { id } = createPrompt({ ...input, blockRefs: refs('abc') }, LIBRARY)
     const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
     const there = await openTestPc(t)
     take(LIBRARY, made)
-    const save = (names: readonly string[] | null) => {
+    const save = (names: string | null | undefined, day: number) => {
       const text = { saveMode: 'static', staticText: 'text' } as const
-      updatePrompt(id, names ? { blockRefs: refs(names) } : text, LIBRARY)
-      return writeLines(LIBRARY, 'ana')
+      if (names !== undefined) updatePrompt(id, names ? { blockRefs: refs(names) } : text, LIBRARY)
+      return write(LIBRARY, `2020-01-0${day}T00:00:00.000Z`)
     }
     const seen = () => {
       const { saveMode, staticText, blockRefs } = getPrompt(id, LIBRARY)!
       if (saveMode === 'static') return staticText
-      return blockRefs!.map(({ blockId }) => getBlock(blockId, LIBRARY)!.name).join()
+      return blockRefs!.map(({ blockId }) => getBlock(blockId, LIBRARY)!.name).join('')
     }
-    const older = save(laptop)
+    const older = save(laptop[0], 2)
     here()
-    const newer = save(desk)
+    const newer = save(desk[0], 3)
+    there()
+    older.push(...save(laptop[1], 4))
+    here()
+    newer.push(...save(desk[1], 5))
     take(LIBRARY, older)
     there()
     take(LIBRARY, newer)

@@ -19,7 +19,7 @@ import {
   sentTimes,
 } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
-import { cardsOfBoth, textInKind, timeOfJoined } from './promptText.ts'
+import { cardsOfBoth, noteOlderCards, textInKind, timeOfJoined } from './promptText.ts'
 
 type Plain = Record<string, unknown>
 
@@ -67,6 +67,7 @@ export function mergeParts(
       times.set(part, isTold ? { ...ours, isNew: false } : ours)
       if (ours.isNew && !isTold) merged.isStillNews = true
       if (a !== b) merged.kept = { ...merged.kept, ...stays }
+      if (a !== b && kind === 'prompt' && part === 'text') noteOlderCards(db, libraryId, id, theirs)
       continue
     }
     news.add(part)
@@ -79,7 +80,7 @@ export function mergeParts(
       const words = Object.fromEntries(lost.map((column) => [column, stays[column]]))
       merged.unread.push({ words, doubt: reading === 'unread' ? null : reading })
       if (kind === 'prompt' && part === 'text' && reading === 'unread') {
-        cards = cardsOfBoth(db, libraryId, id, { ours: stays, theirs: comes })
+        cards = cardsOfBoth(db, libraryId, id, { ours: stays, theirs: comes }, theirs)
       }
     }
   }

@@ -10,6 +10,7 @@ import { settleSave } from '../../../shared/saves/settleSave.ts'
 import { isSkillType } from '../../../shared/text/categories.ts'
 import { textOfKind } from '../../library/prompts/textOfKind.ts'
 import { thisDeviceId } from '../../storage/device.ts'
+import { commonCards, rememberCards, rememberOlder } from '../../storage/schema/earlierCards.ts'
 import { afterTime } from '../../storage/schema/partTimes.ts'
 import { readClock, writeClock } from './clocks.ts'
 import type { PartTime } from './partTimes.ts'
@@ -32,16 +33,17 @@ const CARDS = { block_ids: 'blockRefs', prompt_ids: 'promptSteps' } as const
 /**
  * The blocks of a prompt, or the steps of a set, with what this computer did to them while somebody else
  * changed them too. Null where both have changed the same card: then only the newer list counts.
+ * `madeAt` is when theirs were, and `from` when those that they had read.
  */
 export function cardsOfBoth(
   db: DatabaseSync,
   libraryId: string,
   id: string,
   { ours, theirs }: { ours: Prompt; theirs: Prompt },
+  { ts: madeAt, from }: PartTime,
 ): Prompt | null {
-  const began = parseJson(readClock(db, libraryId, 'cards', id)?.rowHash ?? '') as
-    | Prompt
-    | undefined
+  const known = readClock(db, libraryId, 'cards', id)?.rowHash ?? null
+  const began: Prompt | null = commonCards(known, from)
   if (!began || ours.save_mode !== 'dynamic' || theirs.save_mode !== 'dynamic') return null
   const joined: Prompt = {}
   for (const [column, field] of Object.entries(CARDS)) {
@@ -55,9 +57,22 @@ export function cardsOfBoth(
   }
   if (Object.keys(joined).length === 0) return null
   const { block_ids, prompt_ids } = theirs
-  const rowHash = JSON.stringify({ block_ids, prompt_ids })
+  const rowHash = rememberCards(known, { block_ids, prompt_ids, madeAt })
   writeClock(db, libraryId, 'cards', id, { ts: '', deviceId: '', seed: 0, rowHash })
   return joined
+}
+
+/** For a change that came too late to count: what its maker does next goes on from it. */
+export function noteOlderCards(
+  db: DatabaseSync,
+  libraryId: string,
+  id: string,
+  { ts, from }: PartTime,
+) {
+  const clock = readClock(db, libraryId, 'cards', id)
+  if (!clock?.rowHash || from === null) return
+  const rowHash = rememberOlder(clock.rowHash, { madeAt: ts, from })
+  writeClock(db, libraryId, 'cards', id, { ...clock, rowHash })
 }
 
 function listOf(stored: unknown): unknown[] | null {
