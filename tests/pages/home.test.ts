@@ -266,8 +266,10 @@ test('tiles are chosen and moved by keyboard, and go with their widget', async (
   const up = page.getByRole('button', { name: 'Move New Static Prompt up' })
   await up.press('Enter')
   await page.keyboard.press('Enter')
-  // It is the first now: only the way down is left.
-  await reaches(page, 'Move New Static Prompt down')
+  // It is the first now: the keyboard stays, and one press more changes nothing.
+  await page.getByRole('button', { name: 'Move New Static Prompt up', disabled: true }).waitFor()
+  await up.and(page.locator(':focus:enabled')).waitFor()
+  await page.keyboard.press('Enter')
   await page.keyboard.press('Escape')
   await reaches(page, 'Customize Quick Launch widget')
   const tiles = card(page, 'Quick Launch').locator('button[title^=New]')

@@ -160,7 +160,7 @@ function NoteForm({
                   variant="ghost"
                   disabled={running}
                   onClick={() => setAsksDelete(true)}
-                  className="mr-auto text-danger not-disabled:hover:text-danger"
+                  className="mr-auto text-danger not-aria-disabled:hover:text-danger"
                 >
                   <Trash2 aria-hidden />
                   Delete

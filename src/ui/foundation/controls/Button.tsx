@@ -1,14 +1,15 @@
-import type { ComponentProps, MouseEvent } from 'react'
+import { type ComponentProps, type MouseEvent, useState } from 'react'
 import { cn } from './cn.ts'
 import { useRowTabIndex } from './rowControls.ts'
 import { Spinner } from './Spinner.tsx'
 
 const VARIANTS = {
-  default: 'bg-fill text-white shadow-button not-disabled:hover:bg-fill-hover',
+  default: 'bg-fill text-white shadow-button not-aria-disabled:hover:bg-fill-hover',
   outline:
-    'border-line-2 bg-outlined text-text not-disabled:hover:bg-hover dark:not-disabled:hover:bg-press',
-  ghost: 'text-text-2 not-disabled:hover:bg-hover not-disabled:hover:text-text',
-  destructive: 'bg-danger-fill text-white shadow-button not-disabled:hover:bg-danger-fill-hover',
+    'border-line-2 bg-outlined text-text not-aria-disabled:hover:bg-hover dark:not-aria-disabled:hover:bg-press',
+  ghost: 'text-text-2 not-aria-disabled:hover:bg-hover not-aria-disabled:hover:text-text',
+  destructive:
+    'bg-danger-fill text-white shadow-button not-aria-disabled:hover:bg-danger-fill-hover',
 }
 
 const SIZES = {
@@ -28,13 +29,15 @@ interface ButtonLook {
 export function buttonVariants({ variant = 'default', size = 'default' }: ButtonLook = {}): string {
   return cn(
     'relative inline-flex shrink-0 cursor-pointer items-center justify-center gap-1.5 border border-transparent font-strong whitespace-nowrap transition-colors select-none',
-    'disabled:cursor-not-allowed disabled:opacity-50 aria-busy:cursor-default aria-busy:opacity-50',
+    'aria-disabled:cursor-not-allowed aria-disabled:opacity-50 aria-busy:cursor-default',
     VARIANTS[variant],
     SIZES[size],
   )
 }
 
 /**
+ * One that is disabled while it has the focus, mostly by its own click, keeps the keyboard there
+ * and ignores it.
  * `busy`: its work is running; it keeps width, name and focus, and ignores clicks.
  * `saves`: in a dialog, the shortcut "Save" presses it.
  */
@@ -42,16 +45,22 @@ export function Button({
   variant,
   size,
   busy = false,
+  disabled = false,
   saves,
   className,
   type = 'button',
   onClick,
+  onFocus,
+  onBlur,
   children,
   ...props
 }: ComponentProps<'button'> &
   ButtonLook & { busy?: boolean | undefined; saves?: boolean | undefined }) {
+  const [hasFocus, setFocus] = useState(false)
+  const isOff = busy || disabled
+
   function click(event: MouseEvent<HTMLButtonElement>) {
-    if (busy) event.preventDefault()
+    if (isOff) event.preventDefault()
     else onClick?.(event)
   }
   return (
@@ -59,10 +68,20 @@ export function Button({
       type={type}
       tabIndex={useRowTabIndex()}
       aria-busy={busy || undefined}
-      aria-disabled={busy || undefined}
+      disabled={disabled && !hasFocus}
+      aria-disabled={isOff || undefined}
       data-saves={saves}
       className={cn(buttonVariants({ variant, size }), className)}
       onClick={click}
+      onFocus={(event) => {
+        setFocus(true)
+        onFocus?.(event)
+      }}
+      onBlur={(event) => {
+        // Still its own where the person has only gone to another window.
+        setFocus(event.currentTarget === document.activeElement)
+        onBlur?.(event)
+      }}
       {...props}
     >
       {busy ? (

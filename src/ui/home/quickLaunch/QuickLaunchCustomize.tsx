@@ -1,5 +1,4 @@
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import {
   QUICK_LAUNCH_COLS_MAX,
   QUICK_LAUNCH_COLS_MIN,
@@ -20,16 +19,6 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
   const { layout, isDefault, isAvailable, edit, reset } = useQuickLaunch(widgetId)
   const { wanted, shown } = shownTiles(layout, isAvailable)
   const tiles = availableTiles(layout, isAvailable)
-
-  // A line that changes its place takes the focus with it.
-  const pressed = useRef<HTMLButtonElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once the tiles stand in their new order
-  useLayoutEffect(() => {
-    const button = pressed.current
-    if (!button || ![document.body, button].includes(document.activeElement as HTMLElement)) return
-    const other = button.parentElement?.querySelector<HTMLElement>('button:enabled')
-    ;(button.disabled ? other : button)?.focus()
-  }, [layout])
 
   return (
     <div className="flex flex-col gap-3">
@@ -61,10 +50,8 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
         <ul>
           {tiles.map(({ id, show }, index) => {
             const { label, icon: Icon } = TILES[id]
-            const move = (step: -1 | 1) => (event: MouseEvent<HTMLButtonElement>) => {
-              pressed.current = event.currentTarget
+            const move = (step: -1 | 1) => () =>
               edit((latest) => withTileMoved(latest, id, step, isAvailable))
-            }
             return (
               <li key={id} className="flex h-7 items-center gap-2">
                 {/* biome-ignore lint/a11y/noLabelWithoutControl: the check box in it is the control */}

@@ -28,7 +28,7 @@ export function DeleteEntry({ asks, onDelete }: DeleteEntryProps) {
         variant="ghost"
         size="row"
         onClick={() => (asks ? setQuestion('open') : run(remove))}
-        className="self-start text-danger not-disabled:hover:text-danger"
+        className="self-start text-danger not-aria-disabled:hover:text-danger"
       >
         <Trash2 aria-hidden />
         Delete

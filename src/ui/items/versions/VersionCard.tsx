@@ -62,14 +62,7 @@ export function VersionCard({
           <VersionAuthor libraryId={libraryId} version={version} />
         </div>
         {!isCurrent && !version.unreadable && (
-          <Button
-            variant="outline"
-            size="row"
-            // Disabled, it would lose the focus.
-            disabled={!canRestore && !isRestoring}
-            aria-disabled={isRestoring || undefined}
-            onClick={onRestore}
-          >
+          <Button variant="outline" size="row" disabled={!canRestore} onClick={onRestore}>
             <RotateCcw aria-hidden />
             {isRestoring ? 'Restoring…' : 'Restore'}
           </Button>

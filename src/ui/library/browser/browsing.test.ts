@@ -95,8 +95,13 @@ test('the open item is brought into view once, from whatever page it is on', asy
   const last = body.find(({ name }) => name === 'Block 69')!
   await tell.deepLink({ kind: 'block', id: last.id })
   await page.getByText('Page 2 of 2').waitFor()
-  await page.getByRole('button', { name: 'Previous page' }).click()
+  const previous = page.getByRole('button', { name: 'Previous page' })
+  await previous.press('Enter')
   await page.getByText('Page 1 of 2').waitFor()
+  // There is none before it, but the keyboard stays where it was.
+  await previous.and(page.locator(':focus:enabled')).waitFor()
+  await page.keyboard.press('Tab')
+  await previous.and(page.locator(':disabled')).waitFor()
   await row(page, 'Block 10').getByRole('checkbox').click()
   await page.getByText('1 selected').waitFor()
   assert.ok(await page.getByText('Page 1 of 2').isVisible())
