@@ -1,11 +1,11 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react'
-import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { useOpenLayer } from '../foundation/controls/layers.ts'
 import { Message } from '../foundation/controls/Message.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
+import { useRequest } from '../foundation/useRequest.ts'
 import { KitUnlock } from './KitUnlock.tsx'
 import { LockHeading } from './LockHeading.tsx'
 
@@ -27,33 +27,27 @@ export function LockScreen() {
 function PasswordUnlock({ onForgotten }: { onForgotten: () => void }) {
   const { attemptUnlock } = useAppLock()
   const [password, setPassword] = useState('')
-  const [problem, setProblem] = useState('')
-  const [checking, setChecking] = useState(false)
+  const { run, running, problem, setProblem } = useRequest('Could not verify password.')
   const keepsWindow = useKeptWindow()
   const field = useRef<HTMLInputElement>(null)
 
-  // A field loses the focus when it is disabled.
+  // Also after a click on the button: the next password is typed at once.
   useEffect(() => {
-    if (!checking) field.current?.focus()
-  }, [checking])
+    if (!running) field.current?.focus()
+  }, [running])
 
-  async function unlock(event: FormEvent) {
+  async function unlock() {
+    if (await attemptUnlock(password)) return
+    setProblem('Incorrect password.')
+    setPassword('')
+  }
+  function submit(event: FormEvent) {
     event.preventDefault()
-    if (!password || checking) return
-    setChecking(true)
-    setProblem('')
-    try {
-      if (await attemptUnlock(password)) return
-      setProblem('Incorrect password.')
-      setPassword('')
-    } catch (error) {
-      setProblem(problemSentence(error, 'Could not verify password.'))
-    }
-    setChecking(false)
+    if (password && !running) void run(unlock)
   }
 
   return (
-    <form onSubmit={unlock} className="flex w-85 flex-col">
+    <form onSubmit={submit} className="flex w-85 flex-col">
       <LockHeading>Brindlewick is locked</LockHeading>
       <p className="mt-3 mb-4 text-text-3">Enter your password to unlock this session.</p>
       <Input
@@ -64,7 +58,7 @@ function PasswordUnlock({ onForgotten }: { onForgotten: () => void }) {
         autoComplete="off"
         value={password}
         onChange={(event) => setPassword(event.target.value)}
-        disabled={checking}
+        disabled={running}
         aria-invalid={problem !== ''}
       />
       <FieldError className="mt-1.5">{problem}</FieldError>
@@ -73,8 +67,8 @@ function PasswordUnlock({ onForgotten }: { onForgotten: () => void }) {
           Something isn’t saved or finished yet. Unlock to close Brindlewick.
         </Message>
       )}
-      <Button type="submit" className="mt-3" disabled={!password || checking}>
-        {checking ? 'Unlocking…' : 'Unlock'}
+      <Button type="submit" className="mt-3" disabled={!password || running}>
+        {running ? 'Unlocking…' : 'Unlock'}
       </Button>
       <Button variant="ghost" size="sm" className="mt-2 self-center" onClick={onForgotten}>
         Forgot password?

@@ -4,6 +4,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { isComposing } from '../foundation/controls/openLayers.ts'
+import { useRequest } from '../foundation/useRequest.ts'
 import { normalizeAddress } from './normalizeAddress.ts'
 
 interface RenameFormProps {
@@ -53,27 +54,25 @@ interface AddFormProps {
 
 export function AddForm({ texts, onChange, onSave, onClose }: AddFormProps) {
   const { address, title } = texts
-  const [problem, setProblem] = useState('')
-  const [isSaving, setSaving] = useState(false)
+  const { run, running, problem, setProblem } = useRequest()
   const id = useId()
 
-  async function save(event: FormEvent) {
-    event.preventDefault()
-    const read = normalizeAddress(address)
-    setProblem(read.problem ?? '')
-    if (!read.url || isSaving) return
-    setSaving(true)
-    const isSaved = await onSave(read.url, title)
-    setSaving(false)
-    if (!isSaved) return
+  async function save(url: string) {
+    if (!(await onSave(url, title))) return
     onChange({ address: '', title: '' })
     onClose()
+  }
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    const { url, problem } = normalizeAddress(address)
+    if (problem !== undefined) setProblem(problem)
+    else if (!running) void run(() => save(url))
   }
 
   return (
     <form
       aria-label="Add a bookmark"
-      onSubmit={save}
+      onSubmit={submit}
       onKeyDown={(event) => closeOnEscape(event, onClose)}
       className="mt-1 flex w-full flex-col gap-3 rounded-card border bg-card p-3.5"
     >

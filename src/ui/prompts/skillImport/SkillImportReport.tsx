@@ -10,9 +10,7 @@ import {
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 
-export type ImportReport = { problem: string } | ImportNotes
-
-interface ImportNotes {
+export interface ImportNotes {
   /** Of the new Skill. */
   name: string
   fixes: readonly string[]
@@ -22,7 +20,7 @@ interface ImportNotes {
 
 interface SkillImportReportProps {
   /** Null while there is nothing to tell. */
-  report: ImportReport | null
+  report: { problem: string } | ImportNotes | null
   onClose: () => void
 }
 

@@ -1,11 +1,11 @@
 import { type ChangeEvent, type ReactNode, useRef, useState } from 'react'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { openPlace } from '../../foundation/state/appFilters.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
 import { readSkillZip } from './readSkillZip.ts'
-import { type ImportReport, SkillImportReport } from './SkillImportReport.tsx'
+import { type ImportNotes, SkillImportReport } from './SkillImportReport.tsx'
 
 interface SkillImport {
   /** Lets the person choose a file. */
@@ -20,39 +20,30 @@ export function useSkillImport(onImported: (skillId: string) => Promise<unknown>
   const { folders } = useAppData()
   const { libraryId } = openPlace(useAppFilters(), folders)
   const chooser = useRef<HTMLInputElement>(null)
-  const [busy, setBusy] = useState(false)
-  const [report, setReport] = useState<ImportReport | null>(null)
+  const { run, running, problem, setProblem } = useRequest(
+    'Something went wrong while importing the Skill.',
+  )
+  const [notes, setNotes] = useState<ImportNotes | null>(null)
 
   async function importFile(file: File) {
-    setBusy(true)
-    try {
-      const { skillMd, files, notImported } = await readSkillZip(
-        new Uint8Array(await file.arrayBuffer()),
-      )
-      const { id, name, fixes, warnings } = await apiClient.skills.save(
-        { skillMd, files },
-        libraryId,
-      )
-      await onImported(id)
-      if (fixes.length + warnings.length + notImported.length > 0) {
-        setReport({ name, fixes, notImported, warnings })
-      }
-    } catch (error) {
-      const otherwise = 'Something went wrong while importing the Skill.'
-      setReport({ problem: problemSentence(error, otherwise) })
-    } finally {
-      setBusy(false)
+    const { skillMd, files, notImported } = await readSkillZip(
+      new Uint8Array(await file.arrayBuffer()),
+    )
+    const { id, name, fixes, warnings } = await apiClient.skills.save({ skillMd, files }, libraryId)
+    await onImported(id)
+    if (fixes.length + warnings.length + notImported.length > 0) {
+      setNotes({ name, fixes, notImported, warnings })
     }
   }
   function takeFile({ target }: ChangeEvent<HTMLInputElement>) {
     const [file] = target.files ?? []
     target.value = '' // the same file can be chosen again
-    if (file) importFile(file)
+    if (file) void run(() => importFile(file))
   }
 
   return {
-    start: () => busy || chooser.current?.click(),
-    busy,
+    start: () => running || chooser.current?.click(),
+    busy: running,
     element: (
       <>
         <input
@@ -62,7 +53,13 @@ export function useSkillImport(onImported: (skillId: string) => Promise<unknown>
           hidden
           onChange={takeFile}
         />
-        <SkillImportReport report={report} onClose={() => setReport(null)} />
+        <SkillImportReport
+          report={problem ? { problem } : notes}
+          onClose={() => {
+            setProblem('')
+            setNotes(null)
+          }}
+        />
       </>
     ),
   }

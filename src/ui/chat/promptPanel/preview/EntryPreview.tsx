@@ -210,7 +210,7 @@ function DynamicCard({ prompt, run, ...card }: DynamicCardProps) {
   const { maxCharCount } = prompt
   function copyChosen() {
     setOpen(false)
-    void run.start(false, async () => ({ ...(await choice.read()), maxCharCount }))
+    run.start(false, async () => ({ ...(await choice.read()), maxCharCount }))
   }
   return (
     <PreviewCard

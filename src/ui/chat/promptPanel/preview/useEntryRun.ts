@@ -6,6 +6,7 @@ import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
 import { useForgottenText } from '../../../foundation/state/droppedText.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
+import { useRequest } from '../../../foundation/useRequest.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import { answeredText, hasAnswers } from '../../../items/runtime/runtimeFields.ts'
 import { type HeldValues, VALUES_KEY } from '../../../items/runtime/useReturningValues.ts'
@@ -46,8 +47,7 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     return left?.held.current && hasAnswers(left.held.current) ? left : null
   })
   const [refused, setRefused] = useState<readonly string[]>([])
-  const [problem, setProblem] = useState('')
-  const [busy, setBusy] = useState(false)
+  const { run, running: busy, problem, setProblem } = useRequest()
   const { copied, showCopied } = useCopied()
 
   function setPending(next: PendingRun | null) {
@@ -79,22 +79,16 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     setPending({ ...finished, ...preview, isRun, read, held, isSkill, charLimit })
   }
 
-  async function start(isRun: boolean, read = () => readFinished(entry)) {
+  function start(isRun: boolean, read = () => readFinished(entry)) {
     if (busy) return
-    setBusy(true)
-    setProblem('')
     setRefused([])
-    try {
+    void run(async () => {
       const finished = await read()
       const plan = planCopy(finished)
       if (plan.kind === 'refused') setRefused(plan.problems)
       else if (plan.kind === 'ask') askFor(finished, { isRun, read, held: { current: null } })
       else await deliver(plan, isRun)
-    } catch (error) {
-      setProblem(error instanceof Error ? error.message : String(error))
-    } finally {
-      setBusy(false)
-    }
+    })
   }
 
   /** Fails where the form must stay open, with what was typed. */
@@ -122,7 +116,7 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
   const runLabel = pending?.isRun ? runAction?.label : undefined
   const cancel = () => setPending(null)
   /** Asks for the values once more. */
-  const again = () => void (pending && start(pending.isRun, pending.read))
+  const again = () => pending && start(pending.isRun, pending.read)
   useForgottenText(VALUES_KEY)
   return { start, finish, cancel, again, pending, runLabel, refused, problem, busy, copied }
 }

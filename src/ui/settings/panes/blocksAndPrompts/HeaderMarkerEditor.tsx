@@ -12,6 +12,7 @@ import { Input } from '../../../foundation/controls/Input.tsx'
 import { focusBefore } from '../../../foundation/controls/keepFocus.ts'
 import { isComposing } from '../../../foundation/controls/openLayers.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
+import { useRequest } from '../../../foundation/useRequest.ts'
 
 const { blockHeaderMarker: DEFAULT_MARKER } = DEFAULT_BLOCK_FORMAT
 const SAMPLE = {
@@ -28,7 +29,7 @@ export function HeaderMarkerEditor({ inputId }: { inputId: string }) {
   const stored = settings.blockHeaderMarker
   const [typed, setTyped] = useState<{ text: string; over: string } | null>(null)
   const [hasFocus, setFocus] = useState(false)
-  const [saveProblem, setSaveProblem] = useState('')
+  const saving = useRequest(() => "Couldn't save this marker. Try again.")
 
   // A marker that arrives from elsewhere never changes what is just being typed.
   const text = typed && (hasFocus || typed.over === stored) ? typed.text : stored
@@ -36,20 +37,17 @@ export function HeaderMarkerEditor({ inputId }: { inputId: string }) {
   // One that an older version allowed may stay.
   const problem = marker === stored ? headerMarkerProblem(marker) : newHeaderMarkerProblem(marker)
 
-  async function save(text: string) {
+  function save(text: string) {
     const blockHeaderMarker = text.trim()
     setTyped({ text, over: stored })
     if (newHeaderMarkerProblem(blockHeaderMarker) !== null) return
-    try {
+    void saving.run(async () => {
       // Compared with the latest: another one may still be on its way when this is the old one again.
       await updateSettings((latest) =>
         latest.blockHeaderMarker === blockHeaderMarker ? {} : { blockHeaderMarker },
       )
-      setSaveProblem('')
       setTyped((held) => (held?.text === text ? null : held))
-    } catch {
-      setSaveProblem("Couldn't save this marker. Try again.")
-    }
+    })
   }
 
   return (
@@ -94,7 +92,7 @@ export function HeaderMarkerEditor({ inputId }: { inputId: string }) {
       <FieldError id={`${inputId}-problem`} className="mt-1.5">
         {problem}
       </FieldError>
-      <FieldError className="mt-1.5">{saveProblem}</FieldError>
+      <FieldError className="mt-1.5">{saving.problem}</FieldError>
       <p className="mt-1.5 text-small text-text-3">
         {problem === null ? 'Example' : 'Still using'}:{' '}
         <span className="font-mono text-text-2">

@@ -18,17 +18,16 @@ interface FileButtonsProps {
 export function FileButtons({ set, save, request, onImported }: FileButtonsProps) {
   const [read, setRead] = useState<AiInstructionSet | null>(null)
 
-  async function choose(file: File) {
-    request.say()
-    try {
-      const { readInstructionsFile } = await import('./instructionsFile.ts')
-      const next = readInstructionsFile(await file.text())
-      if (next) return setRead(next)
-    } catch {}
-    request.say(
-      "This file isn't a set of AI assist instructions exported from Brindlewick. Nothing was changed.",
+  const choose = (file: File) =>
+    request.run(
+      async () => {
+        const { readInstructionsFile } = await import('./instructionsFile.ts')
+        setRead(readInstructionsFile(await file.text()))
+        return undefined
+      },
+      () =>
+        "This file isn't a set of AI assist instructions exported from Brindlewick. Nothing was changed.",
     )
-  }
 
   async function replace(next: AiInstructionSet) {
     setRead(null)

@@ -3,12 +3,12 @@ import { useState } from 'react'
 import { BACKUP_FOLDER_NAME } from '../../../../../shared/folderNames.ts'
 import type { RecoveryKit } from '../../../../../shared/schemas/kits.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { ApiError } from '../../../../foundation/api/request.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { Message } from '../../../../foundation/controls/Message.tsx'
 import { Spinner } from '../../../../foundation/controls/Spinner.tsx'
 import { useLibraries } from '../../../../foundation/state/useLibraries.tsx'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
 import { hasSavedKit } from '../../../../sharing/kits/hasSavedKit.ts'
 import { RecoveryKitDialog } from '../../../../sharing/kits/RecoveryKitDialog.tsx'
@@ -30,19 +30,17 @@ export function BackupSetupDialog({ onClose, onDone }: BackupSetupDialogProps) {
   const [folder, setFolder] = useState<string | null>(null)
   /** "ask": App Lock has its password typed before it hands one over. */
   const [kit, setKit] = useState<RecoveryKit | 'ask' | null>(null)
-  /** Of the first backup; null while it is being made, empty when it worked. */
-  const [first, setFirst] = useState<{ problem: string | null } | null>(null)
+  const [isOn, setOn] = useState(false)
+  const first = useRequest()
   const { change, running, problem } = useChange(folder)
 
   async function backUp() {
     setKit(null)
-    setFirst({ problem: null })
-    try {
+    setOn(true)
+    await first.run(async () => {
       const { status } = await backUpOnceFree()
-      setFirst({ problem: status.lastError ?? '' })
-    } catch (error) {
-      setFirst({ problem: problemSentence(error) })
-    }
+      first.setProblem(status.lastError ?? '')
+    })
     onDone()
   }
   function turnOn(folder: string) {
@@ -65,10 +63,10 @@ export function BackupSetupDialog({ onClose, onDone }: BackupSetupDialogProps) {
       </SharingDialog>
     )
   }
-  if (first) {
+  if (isOn) {
     return (
       <SharingDialog title="Turn on automatic backups" onClose={onClose}>
-        <FirstBackup problem={first.problem} />
+        <FirstBackup isRunning={first.running} problem={first.problem} />
         <DialogButtons>
           <Button autoFocus onClick={onClose}>
             Close
@@ -125,8 +123,8 @@ async function backUpOnceFree() {
   }
 }
 
-function FirstBackup({ problem }: { problem: string | null }) {
-  if (problem === null) {
+function FirstBackup({ isRunning, problem }: { isRunning: boolean; problem: string }) {
+  if (isRunning) {
     return (
       <p role="status" className="flex gap-2">
         <Spinner className="mt-0.5" />
