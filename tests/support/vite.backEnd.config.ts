@@ -6,6 +6,8 @@ import { defineConfig, type Plugin } from 'vite'
 export default defineConfig({
   root: fileURLToPath(new URL('../..', import.meta.url)),
   plugins: [placesOfSources()],
+  // The other form looks for the line where it is used, and so counts those of the whole file at each start.
+  resolve: { alias: { depd: 'depd/lib/browser/index.js' } },
   ssr: { noExternal: true, external: ['@napi-rs/keyring'] },
   build: {
     ssr: 'src/main/main.ts',

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { latestBuild } from '../../platform/window/pages.ts'
 import { type GuideReader, guideSearchResult } from '../../shared/help/answer.ts'
 import type { HelpSearchEntry } from '../../shared/help/entries.ts'
-import { createHelpSearch, type HelpSearch } from '../../shared/help/search.ts'
+import type { HelpSearch } from '../../shared/help/search.ts'
 import { APP_FOLDER } from '../appFolder.ts'
 
 type Guides = { entries: readonly HelpSearchEntry[]; search: HelpSearch }
@@ -23,6 +23,7 @@ async function readGuides(): Promise<Guides> {
     // The page searches the same file.
     const file = join(latestBuild(APP_FOLDER), 'help', 'search.json')
     const entries: HelpSearchEntry[] = JSON.parse(await readFile(file, 'utf8'))
+    const { createHelpSearch } = await import('../../shared/help/search.ts')
     return { entries, search: createHelpSearch(entries) }
   } catch (cause) {
     guides = null

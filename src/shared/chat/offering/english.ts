@@ -29,7 +29,8 @@ const OTHER = wordSet(`
 /** Written by people of many languages, before they go on in their own. */
 const GREETING = /^\s*(?:hello|hey|hi)\b/i
 
-const words = new Intl.Segmenter(undefined, { granularity: 'word' })
+/** Made with the first text, since it takes as long as all else here together. */
+let words: Intl.Segmenter | undefined
 
 /** A text without any word passes for English; one of unknown words only doesn't. */
 export function isEnglish(text: string): boolean {
@@ -43,6 +44,7 @@ export function isEnglish(text: string): boolean {
 
 function countWords(text: string): { english: number; other: number; all: number } {
   const found = { english: 0, other: 0, all: 0 }
+  words ??= new Intl.Segmenter(undefined, { granularity: 'word' })
   for (const { segment, isWordLike } of words.segment(text.slice(0, 2000))) {
     if (!isWordLike || !/\p{L}/u.test(segment)) continue
     const word = segment.toLowerCase().replace('’', "'")
