@@ -360,6 +360,7 @@ test('where the chosen default is gone, nothing goes to another provider without
     assert.equal(server.requests.length, 0)
   }
   await askInChat("Your default, OpenAI, isn't set up on this computer.")
+  await message.fill('') // it would come back while the next one is being written
 
   const settings = await request<{ ai: object }>('renderer', 'GET', '/settings')
   const noticeAcknowledged = { chosen: ['openai-compatible'], insteadOfLocal: [] }

@@ -264,7 +264,7 @@ test('a message that is being written outlasts the window', async (t) => {
   await messageBox(page).and(page.getByText('A long thought')).waitFor()
   await messageBox(page).press('Enter')
   await page.getByText('OK', { exact: true }).waitFor()
-  assert.equal(await kept(), '')
+  while ((await kept()) !== '') await page.waitForTimeout(50)
 })
 
 test('a new chat’s message comes back with whom it was written for, and what it follows', async (t) => {

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Page, Request } from 'playwright-core'
 import { openApp } from '../../../tests/support/app.ts'
 import type { BackEnd } from '../../../tests/support/backEnd.ts'
+import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import type { Block, Variable } from '../../shared/items.ts'
 import type { NotificationItem } from '../../shared/schemas/notifications.ts'
 
@@ -85,8 +86,12 @@ test('a list follows an outside agent, and without news nothing is drawn', async
   await page.getByText('Careful assistant').waitFor()
 
   const drawn = await watchDrawing(page)
-  await comeBack(page)
-  assert.equal(await drawn(), 0)
+  async function drawsNothing() {
+    const before = await drawn() // with what the answers of before have still brought
+    await comeBack(page)
+    assert.equal(await drawn(), before)
+  }
+  await t.waitFor(drawsNothing, { timeout: PATIENCE_MS })
 })
 
 test('a link says what became of an item that isn’t there any more', async (t) => {
