@@ -31,16 +31,17 @@ function allChecks() {
   const kinds = new Map(tests.map((file) => [file, kindOf(file)]))
   const ofKind = (kind) => tests.filter((file) => kinds.get(file) === kind)
   return [
-    () => run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']),
+    // Several threads would each read most of the types.
+    () => run('Types', ['node_modules/typescript/bin/tsc', '-p', '.', '--singleThreaded']),
     () =>
       run('Lint and format', [
         'node_modules/@biomejs/biome/bin/biome',
         'check',
         '--error-on-warnings',
       ]),
-    ...inGroups('Tests of pages', ofKind('pages')),
+    ...inGroups('Tests of pages', ofKind('pages'), 2),
+    ...inGroups('Tests together', ofKind('together'), 4),
     () => runTests('Tests with a process each', ofKind('alone')),
-    ...inGroups('Tests together', ofKind('together')),
   ]
 }
 
@@ -62,8 +63,9 @@ function kindOf(file) {
   return /support\/(app|backEnd)\.ts/.test(text) ? 'pages' : 'together'
 }
 
-function inGroups(name, tests) {
-  const groups = Math.ceil(availableParallelism() / 2)
+/** Each group loads and compiles the application anew: there are no more than the processors need. */
+function inGroups(name, tests, processorsEach) {
+  const groups = Math.ceil(availableParallelism() / processorsEach)
   return Array.from(
     { length: groups },
     (_, group) => () =>
