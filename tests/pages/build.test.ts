@@ -5,7 +5,7 @@ import type { Block, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
-import { goTo, reaches } from '../support/keyboard.ts'
+import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -165,7 +165,7 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
   await goTo(page, 'Prompt')
   await keyboard.press('ArrowLeft')
   await page.getByText('Drag prompts here to build your prompt set').waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.type('rep')
   await keyboard.press('ArrowDown')
   await reaches(page, 'Reply')

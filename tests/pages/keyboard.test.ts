@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Block, Folder } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
-import { goTo, reaches } from '../support/keyboard.ts'
+import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 
 test('a block is found, copied, edited and left by keyboard alone', async (t) => {
   const { page } = await openApp(t, {
@@ -14,7 +14,7 @@ test('a block is found, copied, edited and left by keyboard alone', async (t) =>
   await page.getByRole('combobox', { name: 'Search' }).waitFor()
   await keyboard.press('Control+1')
   await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.type('draft')
   await keyboard.press('ArrowDown')
   await reaches(page, 'Draft 1')
@@ -95,7 +95,7 @@ test('a library is put in order by keyboard alone', async (t) => {
   // Find, filter and sort.
   await keyboard.press('Control+1')
   await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.type('draft')
   await goTo(page, 'Tile view')
   await keyboard.press('ArrowRight')
@@ -156,7 +156,7 @@ test('a library is put in order by keyboard alone', async (t) => {
   // Bring one back, and get rid of the others for good.
   await keyboard.press('Control+6')
   await page.getByRole('row', { name: 'Draft 1' }).waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.press('ArrowDown')
   await reaches(page, 'Draft 1')
   await keyboard.press('ArrowDown')

@@ -6,7 +6,7 @@ import type { ListedBlock } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
-import { goTo, reaches } from '../support/keyboard.ts'
+import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 
 const STARTER_PACK = new URL(
   '../../content/packs/starter/starter.brindlewick.json',
@@ -49,7 +49,7 @@ test('a newcomer copies a first prompt by keyboard alone', async (t) => {
   await page.getByRole('row', { name: 'Summarize a document' }).waitFor()
   // The texts are signed with a sample name, which is changed there.
   await page.getByRole('button', { name: 'Variables', exact: true }).waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.type('summarize')
   await keyboard.press('ArrowDown')
   await keyboard.press('Enter')

@@ -5,7 +5,7 @@ import type { Block, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
-import { goTo, reaches } from '../support/keyboard.ts'
+import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const clipboard = { permissions: ['clipboard-read', 'clipboard-write'] }
@@ -51,7 +51,7 @@ test('a prompt is written, found, copied, restored, archived and brought back by
   await keyboard.press('Enter')
   await page.getByText('Select a prompt to view it here.').waitFor()
 
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.type('harbour')
   await page.getByText('No prompts match your filter.').waitFor()
   await keyboard.press('Escape')
@@ -85,7 +85,7 @@ test('a prompt is written, found, copied, restored, archived and brought back by
   await page.getByText('No prompts yet').waitFor()
   await keyboard.press('Control+6')
   await page.getByRole('row', { name: 'Plain English' }).waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.press('ArrowDown')
   await reaches(page, 'Plain English')
   await goTo(page, 'Restore')

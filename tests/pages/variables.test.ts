@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { ListedVariable } from '../../src/shared/schemas/variables.ts'
 import { openApp } from '../support/app.ts'
-import { goTo, reaches } from '../support/keyboard.ts'
+import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -26,7 +26,7 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
   await page.getByRole('combobox', { name: 'Search' }).waitFor()
   await keyboard.press('Control+3')
   await page.getByRole('row', { name: 'Reply' }).waitFor()
-  await keyboard.press('Control+f')
+  await goToSearch(page)
   await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
   await goTo(page, 'Create variable “tone”')

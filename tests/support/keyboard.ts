@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import type { Page } from 'playwright-core'
+import { FOCUS_SEARCH_INPUT_ID } from '../../src/ui/foundation/state/screens.ts'
 import { PATIENCE_MS } from './patience.ts'
 
 /** Waits until the keyboard is there. */
@@ -20,6 +21,13 @@ export async function goTo(page: Page, name: string, direction: 'on' | 'back' = 
     passed.push(reached.slice(0, 50))
   }
   assert.fail(`The keyboard does not reach "${name}", only: ${passed.slice(0, 99).join(', ')}`)
+}
+
+/** Goes to the search of the screen; that of a list takes no keys until all of the list is there. */
+export async function goToSearch(page: Page) {
+  const isReady = (id: string) => document.querySelector(`#${id}:not([inert] *)`) !== null
+  await page.waitForFunction(isReady, FOCUS_SEARCH_INPUT_ID)
+  await page.keyboard.press('Control+f')
 }
 
 /** Runs in the page. Null while something else has the focus than what is wanted. */
