@@ -62,3 +62,13 @@ test('a text that is saved while the person is asked about it is in nobody’s w
   settleForm(message)
   assert.equal(close.mock.callCount(), 1)
 })
+
+test('what the person let go of with the window stays where the window does', async (t) => {
+  const close = t.mock.fn()
+  write(t, 'reply')
+  guardWindow(close)
+  discardAskedForm()
+  await wait(0)
+  assert.equal(close.mock.callCount(), 1)
+  assert.ok(!closed.includes('reply'))
+})

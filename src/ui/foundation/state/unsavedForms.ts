@@ -25,7 +25,7 @@ export interface UnsavedForm {
 interface Leave {
   isTaken: (form: UnsavedForm) => boolean
   discarded: Set<UnsavedForm>
-  proceed: () => void
+  proceed: (discarded: ReadonlySet<UnsavedForm>) => void
 }
 
 /** Also those in which nothing is written yet. */
@@ -76,17 +76,19 @@ export function closeForm(form: UnsavedForm) {
 
 /** Goes on at once when no such form holds text, else when the person has let go of each. */
 export function guardForms(isTaken: Leave['isTaken'], proceed: () => void) {
-  leave = { isTaken, discarded: new Set(), proceed }
-  moveOn()
+  begin(isTaken, (discarded) => {
+    for (const form of discarded) form.close()
+    proceed()
+  })
 }
 
 export function guardScreen(screen: ScreenId | null, proceed: () => void) {
   guardForms((form) => form.screen === screen, proceed)
 }
 
-/** For what takes the forms of every screen. */
+/** For what takes the forms of every screen. Where the window stays after all, so do they. */
 export function guardWindow(proceed: () => void) {
-  guardForms(() => true, proceed)
+  begin(() => true, proceed)
 }
 
 /** The form that the person is asked about now. */
@@ -114,6 +116,11 @@ export function keepUnsavedForms() {
   ask(null)
 }
 
+function begin(isTaken: Leave['isTaken'], proceed: Leave['proceed']) {
+  leave = { isTaken, discarded: new Set(), proceed }
+  moveOn()
+}
+
 function moveOn() {
   if (!leave) return
   const { isTaken, discarded, proceed } = leave
@@ -122,8 +129,7 @@ function moveOn() {
   ask(next ?? null)
   if (next) return
   leave = null
-  for (const form of discarded) form.close()
-  proceed()
+  proceed(discarded)
 }
 
 function ask(form: UnsavedForm | null) {
