@@ -98,8 +98,9 @@ export function notePartTimes(db: DatabaseSync) {
       kind === 'block' || kind === 'prompt' ? ['updated_at', 'deleted_at'] : ['updated_at']
     const columns = [...Object.values(parts).flat(), ...others]
     const rows = Object.entries(parts).map(([part, ofPart]) => partRow(part, ofPart))
+    const after = `UPDATE OF ${columns.join(', ')} ON ${table}`
     const when = `${STAYS} AND ${changesAny(columns)}`
-    createTrigger(db, kind, { name: `${table}_parts`, after: `UPDATE ON ${table}`, when }, [
+    createTrigger(db, kind, { name: `${table}_parts`, after, when }, [
       restRow(kind),
       ...(kind === 'prompt' ? [CARDS_BEFORE] : []),
       ...rows,
