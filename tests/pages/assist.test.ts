@@ -143,14 +143,15 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await button('Run').click()
   await button('Send').click()
   await button('Discard').and(page.locator(':enabled')).waitFor()
+  const question = page.getByRole('dialog', { name: 'Before you use AI assist' })
   // It waits for the person's decision, also when they leave the text for a while.
+  await question.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
   await button('Edit block').click()
   await button('Discard').waitFor()
   // And when they ask for another, but don't send it.
   await button('AI assist').click()
   await button('Run').click()
-  const question = page.getByRole('dialog', { name: 'Before you use AI assist' })
   await question.getByRole('button', { name: 'Cancel' }).click()
   // And when they leave before the other one is there.
   server.play({ says: ['Half a'], ends: 'never' })
@@ -158,6 +159,7 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await button('Run').click()
   await button('Send').click()
   await page.getByText('Half a').waitFor()
+  await question.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
   await button('Edit block').click()
   await page.getByText('Another.', { exact: true }).waitFor()
