@@ -289,11 +289,18 @@ test('the lock hides everything and keeps it as it is', async (t) => {
 
   await closeWindow(page)
   await page.getByText('Unlock to close Brindlewick.').waitFor()
+  await password.fill('open')
+  await page.keyboard.press('Enter')
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('button', { name: 'Keep Editing' }).click()
+  await question.waitFor({ state: 'detached' })
+
+  await page.clock.runFor('05:01')
+  await password.waitFor()
   const { id } = await addBlock(backEnd, 'Linked', 'Its text')
   await tell.deepLink({ kind: 'block', id })
   await password.fill('open')
   await page.keyboard.press('Enter')
-  const question = page.getByRole('alertdialog')
   await question.waitFor()
   assert.equal(await name.inputValue(), 'Not saved yet')
 
