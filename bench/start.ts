@@ -16,20 +16,19 @@ export async function benchStart(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-bench-'))
   try {
     await costOfStart(folder) // makes the library and installs the window's page
-    const starts = await repeat(() => costOfStart(folder))
-    const bareNode = await repeat(costOfNode)
-    const bareBrowser = await repeat(() => costOfBrowser(join(folder, 'bare')))
-    const ready = starts.map((start) => start.ready)
-    const shown = starts.map((start) => start.shown)
-    print('from start to "Ready"', ready, bareNode, 'bare start of Node')
-    print('from start to the shown window', shown, bareBrowser, 'bare start of the browser')
+    const ours = await repeat(() => costOfStart(folder))
+    const bare = await repeat(() => costOfBareStart(join(folder, 'bare')))
+    console.log(
+      `from start to the shown window: ${ours} ms; ` +
+        `bare start of Node and the browser: ${bare} ms; ratio ${(ours / bare).toFixed(1)}`,
+    )
   } finally {
     rmSync(folder, { recursive: true })
   }
 }
 
-/** Until two lines are in the log. */
-async function costOfStart(dataFolder: string): Promise<{ ready: number; shown: number }> {
+/** Until its log says so. */
+async function costOfStart(dataFolder: string): Promise<number> {
   const logFile = join(dataFolder, 'logs', 'brindlewick.log')
   rmSync(logFile, { force: true })
   const before = workOfPrograms()
@@ -43,44 +42,30 @@ async function costOfStart(dataFolder: string): Promise<{ ready: number; shown: 
     },
   })
   const ended = once(child, 'exit')
-  const costUntil = async (line: string): Promise<number> => {
-    while (!(existsSync(logFile) && readFileSync(logFile, 'utf8').includes(line))) {
-      if (child.exitCode !== null) throw new Error('The application did not start')
-      await wait(20)
-    }
-    return workOfPrograms() - before
+  const isShown = () =>
+    existsSync(logFile) && readFileSync(logFile, 'utf8').includes('The app window is shown')
+  while (!isShown()) {
+    if (child.exitCode !== null) throw new Error('The application did not start')
+    await wait(20)
   }
-  const costs = {
-    ready: await costUntil('Ready: '),
-    shown: await costUntil('The app window is shown'),
-  }
+  const cost = workOfPrograms() - before
   child.kill()
   await ended
-  return costs
+  return cost
 }
 
-async function costOfNode(): Promise<number> {
+async function costOfBareStart(profileFolder: string): Promise<number> {
   const before = workOfPrograms()
   await once(spawn(process.execPath, ['--eval', '0']), 'exit')
-  return workOfPrograms() - before
-}
-
-async function costOfBrowser(profileFolder: string): Promise<number> {
-  const before = workOfPrograms()
   const browser = await startBrowser({ profileFolder, kind: 'isolated' })
   const cost = workOfPrograms() - before
   await browser.end()
   return cost
 }
 
-async function repeat<Result>(measure: () => Promise<Result>): Promise<Result[]> {
-  const results: Result[] = []
-  for (let run = 0; run < RUNS; run++) results.push(await measure())
-  return results
-}
-
-function print(name: string, ours: number[], bare: number[], bareName: string) {
-  const [oursMs, bareMs] = [ours, bare].map((costs) => costs.sort((a, b) => a - b)[RUNS >> 1])
-  const ratio = (oursMs / bareMs).toFixed(1)
-  console.log(`${name}: ${oursMs} ms; ${bareName}: ${bareMs} ms; ratio ${ratio}`)
+/** The median. */
+async function repeat(measure: () => Promise<number>): Promise<number> {
+  const costs: number[] = []
+  while (costs.length < RUNS) costs.push(await measure())
+  return costs.sort((a, b) => a - b)[RUNS >> 1]!
 }
