@@ -1,6 +1,6 @@
 import { FirstRunChooser } from '../firstRun/FirstRunChooser.tsx'
 import { StarterPackOffer } from '../firstRun/StarterPackOffer.tsx'
-import { guardWindow } from '../foundation/state/unsavedForms.ts'
+import { guardClosing } from '../foundation/state/lateQuestions.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import { DroppedTextOffer } from './DroppedTextOffer.tsx'
@@ -15,7 +15,7 @@ export function WorkingLayout() {
     <div className="flex h-full">
       <Sidebar screens={screens} />
       <main id="app-main" tabIndex={-1} className="flex min-w-0 flex-1 flex-col outline-none">
-        <UpdateBanner guard={guardWindow} />
+        <UpdateBanner guard={guardClosing} />
         <DroppedTextOffer />
         <div className="relative flex min-h-0 flex-1 flex-col">
           <NotificationsBell />

@@ -182,6 +182,13 @@ test('links and notifications open their item, but never drop an edit unasked', 
   await closeWindow(page)
   await question.getByRole('button', { name: 'Keep Editing' }).click()
   await page.evaluate(() => Object.assign(window.brindleWick!, { downloadsRunning: 1 }))
+  await tell.updateState({ status: 'ready', version: '9.0.0', installsOnClose: true })
+  await page.getByRole('button', { name: 'Restart to update' }).click()
+  await question.getByRole('button', { name: 'Discard' }).click()
+  const unfinished = page.getByRole('alertdialog', { name: 'Close before it’s finished?' })
+  await unfinished.getByRole('button', { name: 'Cancel' }).click()
+  await unfinished.waitFor({ state: 'detached' })
+
   await closeWindow(page)
   await question.getByRole('button', { name: 'Discard' }).click()
   await Promise.all([

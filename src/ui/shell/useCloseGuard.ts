@@ -1,8 +1,7 @@
 import { useEffect } from 'react'
 import { useQuestion } from '../foundation/controls/useQuestion.tsx'
 import { isWorkRunning } from '../foundation/runningWork.ts'
-import { addLateForms, askLateForms } from '../foundation/state/lateQuestions.ts'
-import { guardWindow } from '../foundation/state/unsavedForms.ts'
+import { addLateForms, guardClosing } from '../foundation/state/lateQuestions.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 
 /**
@@ -36,14 +35,9 @@ function guardPage(event: BeforeUnloadEvent) {
   if (isSettled) return
   let mayLeave = false
   let isStaying = false
-  function close() {
-    isSettled = true
-    window.brindleWick?.closeWindow()
-  }
-  guardWindow(() => {
-    const late = askLateForms()
-    if (late) void late.then((mayClose) => mayClose && close())
-    else if (isStaying) close()
+  guardClosing(() => {
+    isSettled = isStaying
+    if (isStaying) window.brindleWick?.closeWindow()
     else mayLeave = true
   })
   if (mayLeave) return

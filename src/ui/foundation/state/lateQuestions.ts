@@ -1,3 +1,5 @@
+import { guardWindow } from './unsavedForms.ts'
+
 /**
  * What is asked about last, when the window is to be closed: websites, which can say only after a
  * moment whether they hold typed text, and work that isn't finished (`runningWork.ts`).
@@ -19,10 +21,13 @@ export function addLateForms(forms: LateForms): () => void {
   }
 }
 
-/** Null: there is nothing to ask. */
-export function askLateForms(): Promise<boolean> | null {
-  const used = [...all].filter((forms) => forms.wereUsed())
-  return used.length === 0 ? null : closeAll(used)
+/** For what ends the whole window. Goes on at once when there is nothing to ask about. */
+export function guardClosing(proceed: () => void) {
+  guardWindow(() => {
+    const used = [...all].filter((forms) => forms.wereUsed())
+    if (used.length === 0) proceed()
+    else void closeAll(used).then((mayClose) => mayClose && proceed())
+  })
 }
 
 async function closeAll(used: readonly LateForms[]): Promise<boolean> {

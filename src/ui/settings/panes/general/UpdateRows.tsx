@@ -1,5 +1,6 @@
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { SwitchRow } from '../../../foundation/settings/SwitchRow.tsx'
+import { guardClosing } from '../../../foundation/state/lateQuestions.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import { UpdateActionButton } from '../../../updates/UpdateActionButton.tsx'
 import { updateStatusText } from '../../../updates/updateStatusText.ts'
@@ -21,7 +22,7 @@ export function UpdateRows() {
 
   return (
     <>
-      <SettingRow id="updates" control={<UpdateActionButton {...updates} />}>
+      <SettingRow id="updates" control={<UpdateActionButton {...updates} guard={guardClosing} />}>
         <p role="status" className="mt-1.5">
           {updateStatusText(updates.state)}
         </p>
