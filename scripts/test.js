@@ -16,7 +16,7 @@ process.exit((await runAll(checks)) ? 0 : 1)
 
 /** Not all at once: most have a browser and back ends beside them, which would only slow each other down. */
 async function runAll(checks) {
-  const atOnce = Math.ceil(availableParallelism() / 2) + 1
+  const atOnce = Math.ceil(availableParallelism() / 2) + 2
   const results = []
   const next = async () => {
     for (let check = checks.shift(); check; check = checks.shift()) results.push(await check())
