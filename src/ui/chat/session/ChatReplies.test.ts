@@ -35,3 +35,24 @@ test('what is read after Stop doesn’t take the place of the reply that was wri
   await new Promise(setImmediate)
   assert.equal(store.state.conversation?.messages.at(-1)?.content, 'All of it.')
 })
+
+test('a message that is stopped before it is taken comes back, also where the same was said before', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const said = { id: 'u', role: 'user', content: 'Go on', createdAt: '2026-01-01T00:00:00.000Z' }
+  const chat = { id: 'c', messages: [said] } as unknown as OpenedChat
+  const { chats } = apiClient
+  t.mock.method(chats, 'get', async () => chat)
+  t.mock.method(chats, 'sendStream', (async (_id, _message, { signal }) => {
+    await new Promise((resolve) => signal!.addEventListener('abort', resolve))
+  }) satisfies typeof chats.sendStream)
+
+  const store = new ChatStore()
+  store.change({ activeId: 'c', conversation: chat })
+  const replies = new ChatReplies(store, { onLibraryUsed() {}, onEnded() {} })
+  const sending = replies.send(chat, 'Go on', null)
+  replies.stop()
+  await sending
+  t.mock.timers.runAll()
+  await new Promise(setImmediate)
+  assert.equal(store.state.draft, 'Go on')
+})

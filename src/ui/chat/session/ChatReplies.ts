@@ -206,9 +206,14 @@ export class ChatReplies {
     const stored = await apiClient.chats.get(chatId).catch(() => null)
     if (!stored) return
     // It was stopped before it arrived, or while it was refused.
-    const isOwn = userMessage !== null && userMessage.promptId === null
-    const isThere = stored.messages.some(({ content }) => content === userMessage?.content)
-    if (isOwn && !isThere) this.#store.takeBack(userMessage.content)
+    if (userMessage?.promptId === null) {
+      const { content, createdAt } = userMessage
+      // The person may have sent the same words before.
+      const isThere = stored.messages.some(
+        (message) => message.content === content && message.createdAt >= createdAt,
+      )
+      if (!isThere) this.#store.takeBack(content)
+    }
     const last = stored.messages.findLast(({ id, role }) =>
       reply.id.startsWith('replying-') ? role === 'assistant' : id === reply.id,
     )
