@@ -40,7 +40,7 @@ test('every pack is sound: its variables exist, and its prompts are built of its
 
 test('a pack added again brings back only what is missing, and its prompts use the new copy', async (t) => {
   openTestLibrary(t)
-  const before = new Date().toISOString()
+  const aMinuteAgo = new Date(Date.now() - 60_000).toISOString()
   createVariable({ name: 'TONE', value: 'mine' })
   const first = await addPack('starter')
   assert.deepEqual(
@@ -53,7 +53,7 @@ test('a pack added again brings back only what is missing, and its prompts use t
   assert.ok(getSettings().packsOfferDismissed)
   assert.deepEqual((await addPack('starter')).added, NONE)
   assert.equal(getBlocks().length, 20)
-  assert.ok([...getBlocks(), ...getPrompts()].every(({ updatedAt }) => updatedAt >= before))
+  assert.ok([...getBlocks(), ...getPrompts()].every(({ updatedAt }) => updatedAt > aMinuteAgo))
 
   const prompt = getPrompts().find(({ name }) => name === 'Plan a project')!
   const [used, other] = prompt.blockRefs!

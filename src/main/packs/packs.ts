@@ -159,8 +159,9 @@ function missingOf(bundle: Bundle, plan: PackPlan, folders: Record<string, strin
   }
   // Whenever the pack was made, what is added now is new in this library; its prompts are the newest.
   const now = Date.now()
-  for (const [index, list] of BUNDLE_LISTS.entries()) {
-    const time = new Date(now + index).toISOString()
+  for (const [index, list] of BUNDLE_LISTS.toReversed().entries()) {
+    // Never in the future: what is edited at the very time at which it was made counts as unchanged.
+    const time = new Date(now - index).toISOString()
     missing[list] = missing[list].map((entry) => ({ ...entry, createdAt: time, updatedAt: time }))
   }
   return missing
