@@ -17,8 +17,13 @@ import {
 import { deleteFolder } from '../library/deleteFolder.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
 import { getFolders } from '../library/folders.ts'
-import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
-import { getPromptVersions } from '../library/prompts/promptVersions.ts'
+import {
+  createPrompt,
+  getPromptFilesWithText,
+  getPrompts,
+  updatePrompt,
+} from '../library/prompts/prompts.ts'
+import { getPromptVersions, restorePromptVersion } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
 import { BULK_ROWS } from '../storage/bulkWrites.ts'
@@ -163,6 +168,10 @@ test('a file has the texts of other libraries’ blocks, for where these aren’
   const ref = { blockId: tone.id, includeName: true, includeType: false }
   const labels = { description: '', tags: [], saveMode: 'dynamic' as const }
   const letter = createPrompt({ ...labels, name: 'Letter', blockRefs: [ref, ref] })
+  const old = createBlock({ type: 'Role', name: 'Old', content: 'Stern', tags: [] }, team)
+  for (const blockRefs of [[{ ...ref, blockId: old.id }], [ref, ref]]) {
+    updatePrompt(letter.id, { blockRefs })
+  }
   const text = await exportText()
   const closed = () => runAsClient('mcp', () => exportText())
   updateLibrary(team, { settings: { aiAppAccess: 'off' } })
@@ -184,6 +193,15 @@ test('a file has the texts of other libraries’ blocks, for where these aren’
     const [own, ...others] = getEmbeddedBlocks(libraryId)
     assert.deepEqual([own?.tags, own?.scopedToPromptId, others], [['a'], prompt!.id, []])
     assert.deepEqual(refsIn(libraryId), [[own!.id, own!.id]])
+
+    // So have its versions: the newest is what the prompt shows.
+    const versions = getPromptVersions(prompt!.id, libraryId)
+    assert.deepEqual(
+      versions.map(({ embeddedBlocks }) => embeddedBlocks?.map(({ content }) => content)),
+      [['Calm', 'Calm'], ['Stern'], ['Calm', 'Calm']],
+    )
+    restorePromptVersion(prompt!.id, versions[1]!.id, libraryId)
+    assert.match(String(resolvePromptText(prompt!.id, libraryId)?.text), /Stern/)
   }
 })
 

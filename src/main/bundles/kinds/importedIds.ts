@@ -1,6 +1,7 @@
+import { randomUUID } from 'node:crypto'
 import type { BundleList } from '../bundle.ts'
 
-type Kind = BundleList | 'aiRuns'
+type Kind = BundleList | 'aiRuns' | 'ownCopies'
 
 /** Under which ids the items of a bundle are stored. */
 export class ImportedIds {
@@ -26,6 +27,13 @@ export class ImportedIds {
     const stored = this.of(kind, id)
     this.set(kind, String(id), stored)
     return stored
+  }
+
+  /** Of the copy that a prompt and its versions have of a block which only its library has. */
+  ofOwnCopy(promptId: string, blockId: string): string {
+    const key = `${promptId} ${blockId}`
+    if (!this.find('ownCopies', key)) this.set('ownCopies', key, randomUUID())
+    return this.of('ownCopies', key)
   }
 
   all(kind: Kind): Record<string, string> {

@@ -1,5 +1,6 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import type { PromptVersion, SkillFields } from '../../../shared/items.ts'
+import { embeddedBlocksAt } from '../../library/blocks/embeddedBlocks.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { skillJson } from '../../storage/records.ts'
@@ -29,7 +30,14 @@ import {
 } from './fields.ts'
 import { type BundleKind, type ImportTarget, readOptional, readStoredJson } from './kind.ts'
 import { markerColumns } from './markers.ts'
-import { areSkillFields, blockRefsMember, categoryMember, isSkill, stepMembers } from './prompts.ts'
+import {
+  areSkillFields,
+  blockRefsMember,
+  categoryMember,
+  isSkill,
+  stepMembers,
+  textsToKeep,
+} from './prompts.ts'
 
 const isFileList = (value: unknown) => Array.isArray(value) && value.every(isFileSnapshot)
 const isBlockList = (value: unknown) => Array.isArray(value) && value.every(isBlockSnapshot)
@@ -48,6 +56,8 @@ export const promptVersions: BundleKind = {
   entry(stored, target) {
     const row = stored as PromptVersionRow
     const files = readStoredJson(row.files, isFileList, target)
+    const blockRefs = blockRefsMember(row.block_ids, target)
+    const blockTexts = target.textsElsewhere((blockRefs ?? []).map(({ blockId }) => blockId))
     return {
       id: row.id,
       promptId: row.prompt_id,
@@ -56,7 +66,8 @@ export const promptVersions: BundleKind = {
       ...categoryMember(row.category, 'standard', row.prompt_type),
       saveMode: row.save_mode,
       staticText: readOptional(row.static_text, target),
-      blockRefs: blockRefsMember(row.block_ids, target),
+      blockRefs,
+      ...(blockTexts.length > 0 && { blockTexts }),
       ...(row.prompt_ids !== null && stepMembers(row.prompt_ids)),
       tags: parseTags(row.tags),
       skill: readStoredJson(row.skill, isSkillSnapshot, target),
@@ -96,6 +107,7 @@ function checkVersion(version: Entry, source: BundleSource) {
   if (embeddedBlocks !== undefined && embeddedBlocks !== null) {
     checkSnapshots(embeddedBlocks, owner, source)
   }
+  if (version.blockTexts !== undefined) checkSnapshots(version.blockTexts, owner, source)
   if (files !== undefined && files !== null) checkFiles(files, owner, source)
   assertMembers(version, 'prompt version', { texts: ['name', 'promptType', 'saveMode'] })
   if (typeof (version.staticText ?? '') !== 'string') {
@@ -132,7 +144,7 @@ function checkFiles(files: unknown, owner: string, source: BundleSource) {
 
 function insertVersion(version: Entry, promptId: string, target: ImportTarget) {
   const { db, ids, summary } = target
-  const refs = blockRefsOf(version)
+  const { refs, embeddedBlocks } = blocksOfVersion(version, promptId, target)
   const isSet = Array.isArray(version.promptIds) || Array.isArray(version.promptSteps)
   const steps = stepsOf(version)
   insertRow(db, 'prompt_versions', {
@@ -143,9 +155,7 @@ function insertVersion(version: Entry, promptId: string, target: ImportTarget) {
     category: textOrNone(version.category),
     save_mode: String(version.saveMode),
     static_text: textOrNone(version.staticText),
-    block_ids:
-      refs &&
-      JSON.stringify(refs.map((ref) => ({ ...ref, blockId: ids.of('blocks', ref.blockId) }))),
+    block_ids: refs && JSON.stringify(refs),
     prompt_ids: isSet
       ? promptStepsJson(
           steps.map((step) => ({ ...step, promptId: ids.of('prompts', step.promptId) })),
@@ -164,17 +174,40 @@ function insertVersion(version: Entry, promptId: string, target: ImportTarget) {
         linkedPromptId: ids.of('prompts', file.linkedPromptId),
       }),
     })),
-    embedded_blocks: storedList(version.embeddedBlocks, (block) => ({
-      id: ids.of('blocks', block.id),
-      name: block.name,
-      type: block.type,
-      content: block.content,
-      tags: JSON.parse(tagsJson(block.tags)),
-    })),
+    embedded_blocks: storedList(embeddedBlocks, (block) => block),
     ...markerColumns(version, target),
     created_at: timeOf(version.createdAt),
   })
   summary.promptVersions++
+}
+
+/** Blocks of which only the texts came along belong to the prompt, in its versions as well. */
+function blocksOfVersion(version: Entry, promptId: string, target: ImportTarget) {
+  const { db, ids } = target
+  const copies = new Map(
+    textsToKeep(version, target).map((block) => [
+      block.id,
+      { ...block, id: ids.ofOwnCopy(promptId, block.id) },
+    ]),
+  )
+  const refs =
+    blockRefsOf(version)?.map((ref) => ({
+      ...ref,
+      blockId: copies.get(ref.blockId)?.id ?? ids.of('blocks', ref.blockId),
+    })) ?? null
+  const embeddedBlocks = Array.isArray(version.embeddedBlocks)
+    ? version.embeddedBlocks.map((block: Entry) => ({
+        id: ids.of('blocks', block.id),
+        name: block.name,
+        type: block.type,
+        content: block.content,
+        tags: JSON.parse(tagsJson(block.tags)),
+      }))
+    : null
+  if (!refs || copies.size === 0) return { refs, embeddedBlocks }
+  const own = embeddedBlocks ?? embeddedBlocksAt(db, promptId, refs, timeOf(version.createdAt))
+  const known = new Map([...own, ...copies.values()].map((block) => [block.id, block]))
+  return { refs, embeddedBlocks: refs.flatMap(({ blockId }) => known.get(blockId) ?? []) }
 }
 
 function storedSkill(skill: unknown): string | null {

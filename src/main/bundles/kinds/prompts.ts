@@ -217,24 +217,36 @@ function keptRefsJson(prompt: Entry, target: ImportTarget): string | null {
 }
 
 /** From the ids of the blocks to those of the new ones. */
-function addOwnBlocks(prompt: Entry, { db, library, ids, summary }: ImportTarget) {
+function addOwnBlocks(prompt: Entry, target: ImportTarget) {
+  const { db, library, ids, summary } = target
   const own = new Map<string, string>()
-  const texts = (prompt.blockTexts ?? []) as EmbeddedBlockSnapshot[]
   const now = timeOf(prompt.createdAt)
   const owner = {
     id: ids.of('prompts', prompt.id),
     libraryId: library.id,
     folderId: ids.find('folders', prompt.folderId),
   }
-  for (const { id, name, type, content, tags } of texts) {
-    if (own.has(id) || ids.find('blocks', id) || isUsableBlock(db, id, library.id)) continue
-    const words = { name, type, content, tags: JSON.parse(tagsJson(tags)) }
-    const block = newEmbeddedBlock(owner, words, now)
-    addBlock(db, block)
-    own.set(id, block.id)
+  for (const { id, ...words } of textsToKeep(prompt, target)) {
+    if (own.has(id)) continue
+    const ownId = ids.ofOwnCopy(owner.id, id)
+    addBlock(db, { ...newEmbeddedBlock(owner, words, now), id: ownId })
+    own.set(id, ownId)
     summary.blocks++
   }
   return own
+}
+
+/** Of the blocks that a prompt or a version of it names, those that are neither in the bundle nor here. */
+export function textsToKeep(
+  entry: Entry,
+  { db, library, ids }: ImportTarget,
+): EmbeddedBlockSnapshot[] {
+  const texts = (entry.blockTexts ?? []) as EmbeddedBlockSnapshot[]
+  return texts
+    .filter(({ id }) => !ids.find('blocks', id) && !isUsableBlock(db, id, library.id))
+    .map(({ id, name, type, content, tags }) => {
+      return { id, name, type, content, tags: JSON.parse(tagsJson(tags)) }
+    })
 }
 
 function keptStepsJson(prompt: Entry, { library, ids }: ImportTarget): string {

@@ -42,6 +42,7 @@ export async function writeWorkspaceBundle(
   const gone = damaged ?? (() => {})
   const files: CarriedFile[] = []
   const carry = (file: CarriedFile) => void files.push(file)
+  const textsElsewhere = readerOfTextsElsewhere(db, together)
   out.beginObject()
   await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
   await writeProperty(out, 'exportedAt', new Date().toISOString())
@@ -59,7 +60,7 @@ export async function writeWorkspaceBundle(
       const target = {
         carry,
         gone,
-        textsElsewhere: (ids: readonly string[]) => textsElsewhere(db, ids, together),
+        textsElsewhere,
         damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))),
       }
       await out.value(withTimes(kind.entry(row, target)))
@@ -108,21 +109,27 @@ export async function withExportSnapshot<Result>(
   }
 }
 
-/** For one's own prompts, which may use blocks of any library. One that is closed to the caller stays so. */
-function textsElsewhere(
-  db: DatabaseSync,
-  ids: readonly string[],
-  together: readonly string[],
-): EmbeddedBlockSnapshot[] {
-  if (ids.length === 0) return []
-  return db
+/**
+ * For one's own prompts, which may use blocks of any library, but for those that belong to another prompt. A
+ * library that is closed to the caller stays so.
+ */
+function readerOfTextsElsewhere(db: DatabaseSync, together: readonly string[]) {
+  const rows = db
     .prepare(`
-      SELECT * FROM blocks
-      WHERE id ${IN_JSON_IDS} AND deleted_at IS NULL AND NOT workspace_id ${IN_JSON_IDS}`)
-    .all(JSON.stringify(ids), JSON.stringify(together))
-    .map(rowToBlock)
-    .filter((block) => !block.unreadable && isLibraryVisible(block.libraryId, db))
-    .map(({ id, name, type, content, tags }) => ({ id, name, type, content, tags }))
+      SELECT id FROM blocks
+      WHERE deleted_at IS NULL AND scoped_to_prompt_id IS NULL AND NOT workspace_id ${IN_JSON_IDS}`)
+    .all(JSON.stringify(together))
+  const elsewhere = new Set(rows.map(({ id }) => id))
+  const read = db.prepare(`SELECT * FROM blocks WHERE id ${IN_JSON_IDS}`)
+  return (blockIds: readonly string[]): EmbeddedBlockSnapshot[] => {
+    const ids = blockIds.filter((id) => elsewhere.has(id))
+    if (ids.length === 0) return []
+    return read
+      .all(JSON.stringify(ids))
+      .map(rowToBlock)
+      .filter((block) => !block.unreadable && isLibraryVisible(block.libraryId, db))
+      .map(({ id, name, type, content, tags }) => ({ id, name, type, content, tags }))
+  }
 }
 
 /** Another computer may have sent a time that is none: with it, nobody could read the file again. */
