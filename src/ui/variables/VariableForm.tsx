@@ -1,7 +1,6 @@
 import { Check, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Variable } from '../../shared/items.ts'
-import { sameValue } from '../../shared/saves/sameValue.ts'
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
@@ -15,7 +14,6 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
-import { type Edits, startEdits } from '../items/form/edits.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useNewPlace } from '../items/form/useNewPlace.ts'
@@ -23,9 +21,10 @@ import { DetailPane } from '../library/DetailPane.tsx'
 import { VariableFields } from './VariableFields.tsx'
 import {
   canBeSaved,
+  followVariable,
   isStarted,
+  isUntouched,
   newVariableDraft,
-  type VariableDraft,
   variableDraftOf,
   variableInput,
 } from './variableDraft.ts'
@@ -43,9 +42,6 @@ interface VariableFormProps {
 
 const NEW_VARIABLE = 'new variable'
 
-const isUntouched = ({ draft, began }: Edits<VariableDraft>) =>
-  sameValue(variableInput(draft), variableInput(began))
-
 export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
   const { variables, reloadVariables } = useAppData()
   const { readOnlyReason } = useLibraries()
@@ -58,8 +54,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     draftOf: (variable) => (variable ? variableDraftOf(variable) : newVariableDraft(start?.name)),
     isUntouched,
     formKey: variable ? '' : NEW_VARIABLE,
-    // A value, its list and its default mean something only together.
-    follow: (edits, stored) => (isUntouched(edits) ? startEdits(stored) : edits),
+    follow: followVariable,
   })
   const hasEdits = item ? edits.hasEdits : isStarted(draft)
   const newPlace = useNewPlace(hasEdits, start && { libraryId: start.libraryId, folderId: null })

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Variable } from '../../shared/items.ts'
+import { startEdits } from '../items/form/edits.ts'
 import { defaultCandidates, labelColumnWidth, moveRow, newChoiceRow } from './choiceRows.ts'
 import {
   canBeSaved,
+  followVariable,
   newVariableDraft,
   switchList,
   variableDraftOf,
@@ -29,6 +31,17 @@ test('a stored variable comes back from its form as it was, and all of it is sav
   const draft = variableDraftOf(TONE)
   assert.partialDeepStrictEqual(TONE, { ...variableInput(draft), choiceLabels: [] })
   assert.deepEqual(variableInput({ ...draft, runtime: false }).choices, ['calm', 'brief'])
+})
+
+test('what is only begun stays in the form until others change the variable', () => {
+  const { began } = startEdits(variableDraftOf(TONE))
+  const draft = { ...began, name: 'tone ', rows: [...began.rows, newChoiceRow()] }
+  assert.equal(followVariable({ draft, began }, variableDraftOf(TONE)).draft, draft)
+
+  const changed = variableDraftOf({ ...TONE, value: 'brief' })
+  assert.deepEqual(followVariable({ draft, began }, changed), startEdits(changed))
+  const written = { draft: { ...draft, name: 'tone of voice' }, began }
+  assert.equal(followVariable(written, changed), written)
 })
 
 test('the default stays with its row, wherever that moves and whatever it says', () => {

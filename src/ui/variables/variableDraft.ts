@@ -1,6 +1,8 @@
 import type { Variable } from '../../shared/items.ts'
+import { sameValue } from '../../shared/saves/sameValue.ts'
 import { variableChoicesProblem } from '../../shared/text/choices.ts'
 import { isValidVariableName } from '../../shared/text/variables.ts'
+import { type Edits, startEdits } from '../items/form/edits.ts'
 import {
   type ChoiceRow,
   choiceListFrom,
@@ -57,6 +59,21 @@ export function variableInput({ rows, defaultKey, ...draft }: VariableDraft) {
   if (!asksFromList(draft)) return input
   const listDefault = listDefaultText(rows, defaultKey)
   return { ...input, value: listDefault ?? draft.value, hasDefault: listDefault !== null }
+}
+
+/** Whether a save would change nothing. */
+export function isUntouched({ draft, began }: Edits<VariableDraft>): boolean {
+  return sameValue(variableInput(draft), variableInput(began))
+}
+
+/**
+ * Takes in what others have made of it while nothing is changed here: a value, its list and its
+ * default mean something only together. As long as they have changed nothing, the form keeps what
+ * is only begun, such as a space in the name or an empty row.
+ */
+export function followVariable(edits: Edits<VariableDraft>, stored: VariableDraft) {
+  const isNew = !isUntouched({ draft: stored, began: edits.began })
+  return isNew && isUntouched(edits) ? startEdits(stored) : edits
 }
 
 export function asksFromList({ runtime, hasChoices }: Pick<Variable, 'runtime' | 'hasChoices'>) {
