@@ -18,6 +18,7 @@ import {
 } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { settled } from './settled.ts'
+import { timeOfEdit } from './timeOfEdit.ts'
 
 export class FolderNotFoundError extends AppError {
   constructor(parentId: string) {
@@ -69,7 +70,7 @@ export function updateFolder(
     assertParentFolderExists(db, patch.parentId, libraryId)
     assertNoFolderCycle(db, id, patch.parentId, libraryId)
   }
-  const updatedAt = new Date().toISOString()
+  const updatedAt = timeOfEdit(folder.updatedAt)
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
     if (parentId !== folder.parentId) forgetEarlyFolder(db, 'folder', id, libraryId)

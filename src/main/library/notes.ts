@@ -14,6 +14,7 @@ import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { isLive } from './itemState.ts'
 import { settled } from './settled.ts'
+import { timeOfEdit } from './timeOfEdit.ts'
 import { UnreadableError } from './unreadable.ts'
 
 /** The item's comments, oldest first. */
@@ -107,7 +108,7 @@ export function updateNote(
     ...stored,
     content: patch.content ?? stored.content,
     author: patch.author === undefined ? stored.author : normalizeAuthor(patch.author),
-    updatedAt: new Date().toISOString(),
+    updatedAt: timeOfEdit(stored.updatedAt),
   }
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)

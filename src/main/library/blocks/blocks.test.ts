@@ -177,7 +177,7 @@ test('archived and deleted blocks leave the list; versions of one instant keep t
   openTestLibrary(t)
   t.mock.timers.enable({ apis: ['Date'], now: 1000 })
   const [first, second, third] = ['1', '2', '3'].map((name) => createBlock({ ...intro, name }))
-  updateBlock(first!.id, { name: '1b' })
+  const { updatedAt } = updateBlock(first!.id, { name: '1b' })!
   assert.deepEqual(
     getBlockVersions(first!.id).map((version) => version.name),
     ['1b', '1'],
@@ -188,10 +188,7 @@ test('archived and deleted blocks leave the list; versions of one instant keep t
   setBlockArchived(second!.id, true)
   t.mock.timers.tick(1)
   const again = setBlockArchived(first!.id, true)!
-  assert.deepEqual(
-    [again.archivedAt, again.updatedAt],
-    [new Date(1002).toISOString(), first!.createdAt],
-  )
+  assert.deepEqual([again.archivedAt, again.updatedAt], [new Date(1002).toISOString(), updatedAt])
   const names = (blocks: { name: string }[]) => blocks.map((block) => block.name)
   assert.deepEqual(names(getArchivedBlocks()), ['1b', '2'])
   assert.deepEqual(names(getBlocks()), ['3'])

@@ -37,6 +37,7 @@ import { deleteNotesForEntities } from '../notes.ts'
 import { toStoredPrompt } from '../prompts/promptRows.ts'
 import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
 import { settled } from '../settled.ts'
+import { timeOfEdit } from '../timeOfEdit.ts'
 import { assertReadable } from '../unreadable.ts'
 import { currentFirst, presentOrigin } from '../versionOrder.ts'
 import { addBlock, captureBlockVersion, tagsMoved, withText, wordsChanged } from './blockRows.ts'
@@ -184,7 +185,7 @@ export function updateBlock(
   const newFolder = next.folderId !== stored.folderId
   // Rating and favourite are the person's own marks: they change neither time nor author.
   const content = newWords || newFolder
-  if (content) next.updatedAt = new Date().toISOString()
+  if (content) next.updatedAt = timeOfEdit(stored.updatedAt)
 
   withItemTransaction(db, () => {
     assertCanWrite(db, libraryId, { content: content || tagsMoved(next.tags, stored.tags) })
@@ -220,10 +221,13 @@ function capturePromptVersionForEmbeddedBlockOwner(
   at: string,
 ) {
   const row = db
-    .prepare(`
-      UPDATE prompts SET updated_at = ? WHERE id = ? AND workspace_id = ? RETURNING *`)
-    .get(at, promptId, libraryId)
-  if (row) capturePromptVersion(db, promptId, toStoredPrompt(row as PromptRow), at)
+    .prepare('SELECT * FROM prompts WHERE id = ? AND workspace_id = ?')
+    .get(promptId, libraryId)
+  if (!row) return
+  const prompt = toStoredPrompt(row as PromptRow)
+  const updatedAt = timeOfEdit(prompt.updatedAt, at)
+  db.prepare('UPDATE prompts SET updated_at = ? WHERE id = ?').run(updatedAt, promptId)
+  capturePromptVersion(db, promptId, prompt, at)
 }
 
 /** What the block shows, whatever its state, and then the others, the newest first. */

@@ -10,6 +10,7 @@ import { rowToBlock } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { rowToBlockVersion } from '../../storage/versionRecords.ts'
 import type { StoredPrompt } from '../prompts/promptRows.ts'
+import { timeOfEdit } from '../timeOfEdit.ts'
 import { assertReadable } from '../unreadable.ts'
 import {
   addBlock,
@@ -42,7 +43,8 @@ export function newEmbeddedBlock(owner: Owner, words: BlockWords, now: string): 
 
 /** Writes a change that was made through the prompt; new words make a version of the block. */
 export function updateEmbeddedBlock(db: DatabaseSync, next: Block, stored: Block) {
-  const { id, name, type, tags, scopedToPromptId, updatedAt } = next
+  const { id, name, type, tags, scopedToPromptId } = next
+  const updatedAt = timeOfEdit(stored.updatedAt, next.updatedAt)
   const keepsText = next.content === stored.content && next.unreadable === stored.unreadable
   const content = keepsText ? null : encryptString(next.content)
   db.prepare(`

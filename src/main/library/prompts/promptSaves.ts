@@ -6,6 +6,7 @@ import { isSkillType } from '../../../shared/text/categories.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { tagsChanged } from '../blocks/blockRows.ts'
 import { forgetEarlyFolder } from '../folders.ts'
+import { timeOfEdit } from '../timeOfEdit.ts'
 import { insertPromptRow, type StoredPrompt, updatePromptRow } from './promptRows.ts'
 import { capturePromptVersion, completeNewestVersion } from './promptVersionCapture.ts'
 import type { FilesPlan } from './skillFilePlans.ts'
@@ -59,7 +60,8 @@ export function saveChangedPrompt(
   const { id, libraryId } = stored
   if (makesVersion) completeNewestVersion(db, id)
   if (next.folderId !== stored.folderId) forgetEarlyFolder(db, 'prompt', id, libraryId)
-  updatePromptRow(db, movesTime ? { ...next, updatedAt: now } : next, stored)
+  const updatedAt = timeOfEdit(stored.updatedAt, now)
+  updatePromptRow(db, movesTime ? { ...next, updatedAt } : next, stored)
   if (movesTime) stampRow(db, 'prompts', id)
   if (files) applyFilesPlan(db, id, libraryId, files, now)
   if (makesVersion) capturePromptVersion(db, id, next, now, marker)

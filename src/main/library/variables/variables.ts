@@ -29,6 +29,7 @@ import { type Row, rowToVariable } from '../../storage/records.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { settled } from '../settled.ts'
+import { timeOfEdit } from '../timeOfEdit.ts'
 import { UnreadableError } from '../unreadable.ts'
 
 class DuplicateVariableNameError extends AppError {
@@ -176,7 +177,7 @@ export function updateVariable(
       choiceLabels: patch.choiceLabels ?? labelsAfter(patch, stored),
       choicesOnly: patch.choicesOnly ?? stored.choicesOnly,
     }),
-    updatedAt: new Date().toISOString(),
+    updatedAt: timeOfEdit(stored.updatedAt),
   }
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
