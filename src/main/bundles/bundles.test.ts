@@ -17,6 +17,7 @@ import {
 import { deleteFolder } from '../library/deleteFolder.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
 import { getFolders } from '../library/folders.ts'
+import { getNotes } from '../library/notes.ts'
 import {
   createPrompt,
   getPromptFilesWithText,
@@ -25,6 +26,7 @@ import {
 } from '../library/prompts/prompts.ts'
 import { getPromptVersions, restorePromptVersion } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
+import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
 import { BULK_ROWS } from '../storage/bulkWrites.ts'
 import { getDb } from '../storage/database.ts'
@@ -220,6 +222,13 @@ test('what a synced library loses by a replace stays as a deletion for the other
     assert.equal(row?.folder_id, null)
   }
   assert.deepEqual(getFolders(team.id), [])
+
+  // Who restores one gets it with what hangs on it.
+  restoreDeletedItem('block', block.id)
+  restoreDeletedItem('prompt', skill.id)
+  assert.equal(getNotes('block', block.id, team.id).length, 1)
+  const [output] = getExpectedOutputs('prompt', skill.id, team.id)
+  assert.equal(getExpectedOutputAttachment(output!.id, team.id)?.data.length, 400_000)
 })
 
 test('the other computers of a library get what a replace brings back', async (t) => {

@@ -156,11 +156,13 @@ export function deleteExpectedOutputs(ids: readonly string[]) {
   deleteFiles(rows as StoredFile[])
 }
 
-/** For the removal of a library, inside its transaction. */
-export function deleteExpectedOutputsOfLibrary(libraryId: string) {
+/** For the removal of a library, inside its transaction. Those of the kept items stay. */
+export function deleteExpectedOutputsOfLibrary(libraryId: string, keptIds: readonly string[] = []) {
   const rows = getDb()
-    .prepare('DELETE FROM expected_outputs WHERE workspace_id = ? RETURNING attachment_path')
-    .all(libraryId)
+    .prepare(`
+      DELETE FROM expected_outputs WHERE workspace_id = ? AND NOT entity_id ${IN_JSON_IDS}
+      RETURNING attachment_path`)
+    .all(libraryId, JSON.stringify(keptIds))
   deleteFiles(rows as StoredFile[])
 }
 

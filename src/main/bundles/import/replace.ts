@@ -53,7 +53,7 @@ export function* replaceInSteps(
     blocks: library.location ? missingFrom(db, 'blocks', library, bundle) : [],
     prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
   }
-  yield* wipeWorkspace(db, library, bundle, kept)
+  yield* wipeWorkspace(db, library, kept)
   const ids = yield* newIdsForTaken(db, library, bundle)
   const summary = yield* insertBundle({ db, library, bundle, ids, mode: 'replace' })
   const now = new Date().toISOString()
@@ -80,12 +80,7 @@ function missingFrom(
 
 const DELETED_AT_ONCE = 200
 
-function* wipeWorkspace(
-  db: DatabaseSync,
-  library: Library,
-  bundle: Bundle,
-  kept: Kept,
-): Steps<void> {
+function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<void> {
   const run = (sql: string, ...values: string[]) => db.prepare(sql).run(library.id, ...values)
   const keptPrompts = JSON.stringify(kept.prompts)
   for (const list of ['blocks', 'prompts'] as const) {
@@ -95,9 +90,15 @@ function* wipeWorkspace(
       JSON.stringify(kept[list]),
     )
   }
-  deleteExpectedOutputsOfLibrary(library.id)
+  // What hangs on a kept item comes back with it.
+  const keptIds = [...kept.blocks, ...kept.prompts]
+  deleteExpectedOutputsOfLibrary(library.id, keptIds)
   if (library.kind === 'personal') clearAiRuns()
-  for (const table of ['notes', 'variables']) run(`DELETE FROM ${table} WHERE workspace_id = ?`)
+  run(
+    `DELETE FROM notes WHERE workspace_id = ? AND NOT entity_id ${IN_JSON_IDS}`,
+    JSON.stringify(keptIds),
+  )
+  run('DELETE FROM variables WHERE workspace_id = ?')
   for (const table of ['prompt_file_versions', 'prompt_files']) {
     run(`DELETE FROM ${table} WHERE workspace_id = ? AND NOT prompt_id ${IN_JSON_IDS}`, keptPrompts)
   }
@@ -117,9 +118,8 @@ function* wipeWorkspace(
   run('DELETE FROM folders WHERE workspace_id = ?')
   // A folder that comes back doesn't hold what lay in it once, but what the file puts there.
   run('DELETE FROM sync_early_folders WHERE library_id = ?')
-  // What the others in a shared library think of an item that comes back stays.
-  const rated = library.location ? idsJson([...bundle.blocks, ...bundle.prompts]) : '[]'
-  run(`DELETE FROM item_ratings WHERE library_id = ? AND NOT entity_id ${IN_JSON_IDS}`, rated)
+  // What the others in a shared library think of its items stays: each of them may come back.
+  if (!library.location) run('DELETE FROM item_ratings WHERE library_id = ?')
   if (library.kind === 'personal') {
     deleteAllChats(db)
     deleteAllWebHistory()
