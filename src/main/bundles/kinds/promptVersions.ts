@@ -204,7 +204,7 @@ function blocksOfVersion(version: Entry, promptId: string, target: ImportTarget)
         tags: JSON.parse(tagsJson(block.tags)),
       }))
     : null
-  if (!refs || copies.size === 0) return { refs, embeddedBlocks }
+  if (!refs || copies.size === 0 || version.saveMode === 'static') return { refs, embeddedBlocks }
   const own = embeddedBlocks ?? embeddedBlocksAt(db, promptId, refs, timeOf(version.createdAt))
   const known = new Map([...own, ...copies.values()].map((block) => [block.id, block]))
   return { refs, embeddedBlocks: refs.flatMap(({ blockId }) => known.get(blockId) ?? []) }

@@ -76,10 +76,15 @@ function presentVersion(db: DatabaseSync, promptId: string): PromptVersion | nul
     ...row,
     prompt_id: promptId,
     skill: versionSkill(description, skillJson),
-    files: JSON.stringify(snapshotFiles(db, promptId)),
-    embedded_blocks: JSON.stringify(snapshotEmbeddedBlocks(db, promptId, saveMode, blocksJson)),
+    files: jsonOrNull(snapshotFiles(db, promptId)),
+    embedded_blocks: jsonOrNull(snapshotEmbeddedBlocks(db, promptId, saveMode, blocksJson)),
   })
   return { ...version, ...presentOrigin(row) }
+}
+
+/** A text would count as damaged where it says "null". */
+function jsonOrNull(list: readonly object[] | null): string | null {
+  return list && JSON.stringify(list)
 }
 
 /** Made of another computer's change, a version says nothing of blocks and files. */

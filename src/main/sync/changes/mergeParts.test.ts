@@ -308,8 +308,8 @@ test('the history begins with what the item shows, which may be made of two chan
     assert.deepEqual([current.name, current.content], ['desk', 'laptop'])
     const told = others.map(({ name, content }) => `${name} ${content}`).sort()
     assert.deepEqual(told, ['b laptop', 'b old', 'desk old'])
-    const [{ name, staticText }] = getPromptVersions(prompt, LIBRARY)
-    assert.deepEqual([name, staticText], ['desk', 'laptop'])
+    const [{ name, staticText, unreadable }] = getPromptVersions(prompt, LIBRARY)
+    assert.deepEqual([name, staticText, unreadable], ['desk', 'laptop', undefined])
   }
 
   // Saved by a clock that is behind, it still comes first, and isn't older than the others.
