@@ -1,10 +1,11 @@
 import { CircleAlert, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useMemo } from 'react'
+import { use, useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { topDialog } from '../foundation/controls/Dialog.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { LayersWait } from '../foundation/controls/layers.ts'
 
 const SHOWN_MS = 15_000
 
@@ -24,15 +25,17 @@ interface AssistProblemCardProps {
 /** Tells why the last answer of AI didn't come, wherever in the window it was asked. */
 export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: AssistProblemCardProps) {
   const dismiss = useEffectEvent(onDismiss)
+  // Behind the lock nobody sees it: it comes afterwards.
+  const isLocked = use(LayersWait)
   // Beside a dialog, nothing can be clicked.
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new failure
   const dialog = useMemo(topDialog, [problem])
   useEffect(() => {
-    if (!problem) return
+    if (!problem || isLocked) return
     const timer = setTimeout(() => dismiss(), SHOWN_MS)
     return () => clearTimeout(timer)
-  }, [problem])
-  if (!problem) return null
+  }, [problem, isLocked])
+  if (!problem || isLocked) return null
   return createPortal(
     <section
       role="alert"

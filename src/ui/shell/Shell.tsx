@@ -43,22 +43,24 @@ export function Shell() {
 
   return (
     <>
-      <LayersWait value={isLocked}>
-        {/* The layout stays as it is behind the lock, with all that isn't saved yet. */}
-        <div
-          inert={isLocked}
-          onFocusCapture={noteFocus}
-          className={cn('h-full', isLocked && 'invisible')}
-        >
-          {content()}
-        </div>
-        <LibraryDialogs />
-        <OvertakenDialog />
-        <LeaveQuestion />
-        {closeQuestion}
-        <RefusalDialog />
-      </LayersWait>
-      {isLocked && <LockScreen />}
+      {/* The layout stays as it is behind the lock, with all that isn't saved yet. */}
+      <div
+        inert={isLocked}
+        onFocusCapture={noteFocus}
+        className={cn('h-full', isLocked && 'invisible')}
+      >
+        {content()}
+      </div>
+      <LibraryDialogs />
+      <OvertakenDialog />
+      <LeaveQuestion />
+      {closeQuestion}
+      <RefusalDialog />
+      {isLocked && (
+        <LayersWait value={false}>
+          <LockScreen />
+        </LayersWait>
+      )}
     </>
   )
 }

@@ -326,4 +326,16 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await page.keyboard.press('Escape')
   await page.getByRole('listbox').waitFor({ state: 'detached' })
   await page.getByRole('dialog', { name: 'Move "Linked"' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  // A guide beside a dialog has the keyboard, too.
+  await link(page, 'Settings').click()
+  await page.getByRole('button', { name: 'Libraries & sharing', exact: true }).click()
+  await page.getByRole('button', { name: 'Join from another computer', exact: true }).click()
+  await page.getByRole('link', { name: 'How do I add my other computer?' }).click()
+  await page.getByRole('dialog', { name: 'Help', exact: true }).waitFor()
+  await page.clock.runFor('05:01')
+  await password.fill('open')
+  await page.keyboard.press('Enter')
+  await password.waitFor({ state: 'detached' })
 })

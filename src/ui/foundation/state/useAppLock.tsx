@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { KitInput } from '../../../shared/schemas/kits.ts'
 import { apiClient } from '../api/apiClient.ts'
+import { LayersWait } from '../controls/layers.ts'
 import { useRequired } from './useRequired.ts'
 import { useSettings } from './useSettings.tsx'
 
@@ -46,7 +47,8 @@ export function AppLockProvider({ children }: { children: ReactNode }) {
 
   return (
     <AppLockContext value={{ isLocked, attemptUnlock, unlockWithKit, lock }}>
-      {children}
+      {/* Around all that may open one: an open dialog would keep the keyboard from the lock screen. */}
+      <LayersWait value={isLocked}>{children}</LayersWait>
     </AppLockContext>
   )
 }
