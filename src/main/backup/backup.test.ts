@@ -260,6 +260,10 @@ test('a folder that takes no file is told, and the changes go on waiting', async
   assert.ok(hasBackupChanges())
   const [notice] = backupNotifications()
   assert.match(notice!.message, /^Couldn't write to the backup folder\. Check that/)
+  await updateBackupSettings({ frequency: 'off' })
+  assert.deepEqual(backupNotifications(), [])
+  await updateBackupSettings({ frequency: 'daily' })
+  await runBackup()
 
   await updateBackupSettings({ folder, createFolder: true })
   assert.deepEqual(backupNotifications(), [])

@@ -26,6 +26,8 @@ export async function updateBackupSettings(patch: Patch): Promise<BackupStatus> 
     changes.keep = keep
   }
   if (frequency) changes.frequency = frequency
+  // Nothing tries again then, and the bell would ask for it for ever.
+  if (frequency === 'off') changes.lastError = null
   if (folder !== undefined) {
     await prepareFolder(folder, createFolder)
     const db = getDb()

@@ -11,6 +11,8 @@ import {
   noteMcpConnection,
   startLocalModelChecks,
 } from './appNotices.ts'
+import { listNotifications } from './notifications.ts'
+import { noteFailedDownload } from './windowNotices.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
@@ -86,6 +88,21 @@ test('a new local model is named until it is dismissed or gone', (t) => {
   offer('ab')
   offer('abc')
   assert.equal(message(), undefined)
+})
+
+test('each download that failed is told until it is dismissed', (t) => {
+  openTestLibrary(t)
+  const told = () => listNotifications().filter(({ code }) => code === 'failed-download')
+  for (const file of ['a', 'b', 'a']) noteFailedDownload(file, new Error('The download broke off.'))
+  const first = told().find(({ title }) => title === '“a” wasn’t saved')
+  assert.equal(told().length, 2)
+  assert.equal(dismissNotice(first!.id), true)
+  assert.deepEqual(
+    told().map(({ title }) => title),
+    ['“b” wasn’t saved'],
+  )
+  dismissNotice(told()[0]!.id)
+  assert.deepEqual(told(), [])
 })
 
 test('a damaged record reads as empty, member by member', (t) => {

@@ -111,7 +111,7 @@ export function dismissNotice(id: string): boolean {
   if (kind === 'whats-new') markWhatsNewSeen()
   else if (kind === 'new-local-models') markLocalModelsSeen()
   else if (kind === 'ai-app-tools') forgetOldAiApps(key)
-  else if (kind === 'failed-download' || kind === 'window-crashed') forgetWindowNotice(kind)
+  else if (kind === 'failed-download' || kind === 'window-crashed') forgetWindowNotice(id)
   else return false
   return true
 }

@@ -1,13 +1,14 @@
-/** What the bell tells of the window itself, of each kind the last, until the application is closed. */
+/** What the bell tells of the window itself, until the application is closed. */
 
-import type { NotificationAction } from '../../shared/schemas/notifications.ts'
+import { randomUUID } from 'node:crypto'
+import type { NotificationAction, NotificationItem } from '../../shared/schemas/notifications.ts'
 import { errorKind, logDiagnosticsEvent } from '../log/log.ts'
 import { savingProblem } from '../storage/diskProblems.ts'
 import { DISMISS } from './noticeTexts.ts'
 import { registerNotificationSource } from './notifications.ts'
 
-/** What happened once, and the person may put away. */
-type PastEvent = 'failed-download' | 'window-crashed'
+/** By their titles: what happens again is told once, but each file that is missing has its own. */
+const told = new Map<string, NotificationItem>()
 
 export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoException) {
   // The file may be named after a document: the log does without its name and place.
@@ -33,27 +34,24 @@ export function noteSecondProfile(port: number) {
   tell('second-profile', 'Your sign-ins in web tabs are set aside for now', message, [])
 }
 
-export function forgetWindowNotice(code: PastEvent) {
-  registerNotificationSource(code, () => [])
+export function forgetWindowNotice(id: string) {
+  for (const [title, notice] of told) if (notice.id === id) told.delete(title)
 }
 
-function tell(
-  code: PastEvent | 'second-profile',
-  title: string,
-  message: string,
-  actions: NotificationAction[],
-) {
-  const createdAt = new Date().toISOString()
-  const about = { title, message, libraryId: null, libraryName: null, guide: null, data: {} }
-  registerNotificationSource(code, () => [
-    {
-      id: `${code}:${createdAt}`,
-      kind: 'action',
-      source: 'window',
-      code,
-      createdAt,
-      actions,
-      ...about,
-    },
-  ])
+function tell(code: string, title: string, message: string, actions: NotificationAction[]) {
+  told.set(title, {
+    id: `${code}:${randomUUID()}`,
+    kind: 'action',
+    source: 'window',
+    code,
+    title,
+    message,
+    createdAt: new Date().toISOString(),
+    actions,
+    libraryId: null,
+    libraryName: null,
+    guide: null,
+    data: {},
+  })
+  registerNotificationSource('window', () => [...told.values()])
 }
