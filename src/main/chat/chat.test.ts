@@ -487,10 +487,10 @@ test('a reply is kept while it is written, and its end as soon as the disk has r
   assert.match(messages.at(-1)?.content ?? '', /^Half of it.* of it\.$/)
 })
 
-test('what the disk had no room for doesn’t take the place of a new try', async (t) => {
+test('a reply that only the disk had no room for is there at the next try, and isn’t paid for twice', async (t) => {
   const stage = await openChat(t)
   const db = getDb()
-  stage.server.play('Too much. '.repeat(20_000), 'In short.')
+  stage.server.play('Too much. '.repeat(20_000))
   const [start] = await send(stage, 'Hello', ({ type }) => {
     if (type !== 'start') return
     const pages = db.prepare('PRAGMA page_count').get()?.page_count
@@ -498,8 +498,11 @@ test('what the disk had no room for doesn’t take the place of a new try', asyn
   })
   db.exec('PRAGMA max_page_count = 1000000')
   assert.ok(start?.type === 'start')
-  await send(stage, '', undefined, { path: `messages/${start.messageId}/retry` })
-  assert.equal((await open(stage)).messages.at(-1)?.content, 'In short.')
+  const retry = `POST /chats/${stage.chat.id}/messages/${start.messageId}/retry`
+  const { message } = await stage.api.call('renderer', retry, {})
+  assert.equal(message, 'This reply finished, so there is nothing to try again.')
+  assert.equal(stage.server.requests.length, 1)
+  assert.match((await open(stage)).messages.at(-1)?.content ?? '', /^Too much. .* Too much. $/)
 })
 
 test('messages stay in their order when the clock is put back', async (t) => {

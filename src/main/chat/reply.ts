@@ -18,7 +18,7 @@ import { finishAiRun, NO_COUNTS, recordAiRun } from '../library/aiRuns.ts'
 import { getDb } from '../storage/database.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { getChatSummary } from './chats.ts'
-import { KeptReply } from './keptReply.ts'
+import { KeptReply, storeLeftReplies } from './keptReply.ts'
 import {
   addAssistantMessage,
   addUserMessage,
@@ -63,6 +63,8 @@ export function retryReply(
 ): Promise<ChatReply | null> {
   requireChat(chatId)
   return asOnlyReply(chatId, listener.gone, () => {
+    // It may have ended well, and only found no room on the disk.
+    storeLeftReplies()
     const messages = listMessages(chatId)
     const index = messages.findIndex(({ id }) => id === messageId)
     const message = messages[index]

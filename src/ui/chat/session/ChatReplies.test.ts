@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { ChatMessage, OpenedChat } from '../../../shared/chat/chats.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ChatReplies } from './ChatReplies.ts'
+import { ChatSession } from './ChatSession.ts'
 import { ChatStore } from './ChatStore.ts'
 
 test('what is read after Stop doesn’t take the place of the reply that was written again meanwhile', async (t) => {
@@ -55,4 +56,26 @@ test('a message that is stopped before it is taken comes back, also where the sa
   t.mock.timers.runAll()
   await new Promise(setImmediate)
   assert.equal(store.state.draft, 'Go on')
+})
+
+test('a reply that couldn’t be stored at once is shown whole as soon as it is stored', async (t) => {
+  const whole = { id: 'r', role: 'assistant', status: 'complete', content: 'All of it.' }
+  const chat = { id: 'c', title: 'Trip', messages: [] } as unknown as OpenedChat
+  const { chats } = apiClient
+  t.mock.method(chats, 'list', async () => [])
+  t.mock.method(chats, 'get', async () => ({ ...chat, messages: [whole as ChatMessage] }))
+  t.mock.method(chats, 'sendStream', (async (_id, _message, { onEvent }) => {
+    const ids = { messageId: 'r', userMessageId: 'u' }
+    onEvent({ type: 'start', provider: 'openai', model: '', ...ids })
+    onEvent({ type: 'error', status: 507, message: 'The disk is full.' })
+  }) satisfies typeof chats.sendStream)
+
+  const { store, replies } = new ChatSession({
+    newChatProvider: () => 'openai',
+    onLibraryUsed() {},
+  })
+  store.change({ activeId: 'c', conversation: chat })
+  await replies.send(chat, 'Tell me', null)
+  await new Promise(setImmediate)
+  assert.equal(store.state.conversation?.messages.at(-1)?.status, 'complete')
 })

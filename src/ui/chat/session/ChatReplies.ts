@@ -84,6 +84,8 @@ export class ChatReplies {
       )
     } catch (error) {
       this.#store.change({ error: problemSentence(error, SEND_FAILED) })
+      // What is refused may be whole by now.
+      this.#host.onEnded(chatId, false)
     }
   }
 

@@ -201,8 +201,15 @@ export class ChatSession {
     const { conversation } = this.store.state
     if (!stored || conversation?.id !== id) return
     const { earlierSummary, usage, libraryAccess, title } = stored
+    // A whole reply counts as failed here where it couldn't be stored at once.
+    const messages = conversation.messages.map((message) =>
+      message.status === 'complete'
+        ? message
+        : (stored.messages.find(({ id, status }) => id === message.id && status === 'complete') ??
+          message),
+    )
     this.store.change({
-      conversation: { ...conversation, earlierSummary, usage, libraryAccess, title },
+      conversation: { ...conversation, messages, earlierSummary, usage, libraryAccess, title },
     })
   }
 
