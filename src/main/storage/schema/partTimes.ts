@@ -12,7 +12,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { isSkillType } from '../../../shared/text/categories.ts'
 import { readText } from '../encryption.ts'
-import { rememberCards } from './earlierCards.ts'
+import { type Lists, rememberLists } from './earlierLists.ts'
 import { changesAny } from './triggers.ts'
 
 type Parts = Readonly<Record<string, readonly string[]>>
@@ -58,6 +58,21 @@ export const ITEM_PARTS = {
   skillFile: { path: ['path'], text: ['kind', 'content', 'linked_prompt_id', 'bytes'] },
 } as const satisfies Record<string, Parts>
 
+type ListPart = {
+  part: string
+  /** The kind under which `sync_item_clock` has how the lists were (`earlierLists.ts`). */
+  clock: 'cards' | 'tags'
+  columns: readonly ('block_ids' | 'prompt_ids' | 'tags')[]
+}
+
+/** The parts with lists, of which two people may each change something. */
+const TAGS = { part: 'tags', clock: 'tags', columns: ['tags'] } as const
+const CARDS = { part: 'text', clock: 'cards', columns: ['block_ids', 'prompt_ids'] } as const
+export const LIST_PARTS: Partial<Record<keyof typeof ITEM_PARTS, readonly ListPart[]>> = {
+  block: [TAGS],
+  prompt: [CARDS, TAGS],
+}
+
 export const REST = ''
 export const ANEW = '*'
 
@@ -83,8 +98,8 @@ export function notePartTimes(db: DatabaseSync) {
     )
     return Number(typeof prompt === 'string' && writtenText(prompt) === skill)
   })
-  db.function('remember_cards', (known, block_ids, prompt_ids, madeAt) =>
-    rememberCards(known as string | null, { block_ids, prompt_ids, madeAt: String(madeAt) }),
+  db.function('remember_lists', (known, lists) =>
+    rememberLists(known as string | null, JSON.parse(String(lists)) as Lists),
   )
   db.function('next_after', (last) => (typeof last === 'string' ? afterTime(last) : null))
   db.function('time_after', (last) => {
@@ -98,14 +113,15 @@ export function notePartTimes(db: DatabaseSync) {
       kind === 'block' || kind === 'prompt' ? ['updated_at', 'deleted_at'] : ['updated_at']
     const columns = [...Object.values(parts).flat(), ...others]
     const rows = Object.entries(parts).map(([part, ofPart]) => partRow(part, ofPart))
+    const lists = LIST_PARTS[kind as keyof typeof ITEM_PARTS] ?? []
     const after = `UPDATE OF ${columns.join(', ')} ON ${table}`
     const when = `${STAYS} AND ${changesAny(columns)}`
     createTrigger(db, kind, { name: `${table}_parts`, after, when }, [
       restRow(kind),
-      ...(kind === 'prompt' ? [CARDS_BEFORE] : []),
+      ...lists.map((list) => listsBefore(parts[list.part], list)),
       ...rows,
     ])
-    const anew = [anewRow(kind), ...(kind === 'prompt' ? [FORGET_CARDS] : [])]
+    const anew = [anewRow(kind), ...lists.map(forgetLists)]
     createTrigger(db, kind, { name: `${table}_anew`, after: `INSERT ON ${table}` }, anew)
     const moves = { after: `UPDATE OF workspace_id ON ${table}`, when: `NOT (${STAYS})` }
     createTrigger(db, kind, { name: `${table}_moved`, ...moves }, anew)
@@ -147,16 +163,22 @@ function lastTime(part: string): string {
   return `coalesce((${clockOf('part', partId(part))}), (${clockOf('part', partId(REST))}))`
 }
 
-/** What a built prompt was made of, before the first save that nobody has heard of. */
-const CARDS_BEFORE = `${INTO}
-    SELECT NEW.workspace_id, 'cards', NEW.id, '', '',
-      remember_cards((SELECT row_hash FROM sync_item_clock
-        WHERE library_id = NEW.workspace_id AND kind = 'cards' AND item_id = NEW.id),
-        OLD.block_ids, OLD.prompt_ids, ${lastTime('text')}), 0
-    WHERE ${changesAny(ITEM_PARTS.prompt.text)} AND NOT EXISTS (${clockOf('part', partId('text'))} AND seed = 1)
+/** What the lists of a part were, before the first save that nobody has heard of. */
+function listsBefore(ofPart: readonly string[], { part, clock, columns }: ListPart): string {
+  const lists = columns.map((column) => `'${column}', OLD.${column}`).join(', ')
+  return `${INTO}
+    SELECT NEW.workspace_id, '${clock}', NEW.id, '', '',
+      remember_lists((SELECT row_hash FROM sync_item_clock
+        WHERE library_id = NEW.workspace_id AND kind = '${clock}' AND item_id = NEW.id),
+        json_object(${lists}, 'madeAt', ${lastTime(part)})), 0
+    WHERE ${changesAny(ofPart)} AND NOT EXISTS (${clockOf('part', partId(part))} AND seed = 1)
     ON CONFLICT DO UPDATE SET row_hash = excluded.row_hash`
-const FORGET_CARDS = `DELETE FROM sync_item_clock
-    WHERE library_id = NEW.workspace_id AND kind = 'cards' AND item_id = NEW.id`
+}
+
+function forgetLists({ clock }: ListPart): string {
+  return `DELETE FROM sync_item_clock
+    WHERE library_id = NEW.workspace_id AND kind = '${clock}' AND item_id = NEW.id`
+}
 
 /** Before a part of the item gets a time of its own. */
 function restRow(kind: string): string {

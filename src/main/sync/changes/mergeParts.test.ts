@@ -237,6 +237,43 @@ for (const [what, desk, laptop, expected] of [
   })
 }
 
+test('of tags that two people change at once, each counts by itself', async (t) => {
+  const tagged = { ...labels, tags: ['kept', 'old'] }
+  for (const [make, save, read] of [
+    [
+      () => createBlock({ ...tagged, type: 'Role', name: 'b', content: '' }, LIBRARY),
+      updateBlock,
+      getBlock,
+    ],
+    [
+      () => createPrompt({ ...tagged, name: 'p', saveMode: 'static', staticText: '' }, LIBRARY),
+      updatePrompt,
+      getPrompt,
+    ],
+  ] as const) {
+    const here = await openTestPc(t)
+    const { id } = make()
+    const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+    const there = await openTestPc(t)
+    take(LIBRARY, made)
+    save(id, { tags: ['kept', 'old', 'there'] }, LIBRARY)
+    const older = write(LIBRARY, '2020-01-02T00:00:00.000Z')
+    here()
+    save(id, { tags: ['kept', 'here'] }, LIBRARY)
+    const newer = write(LIBRARY, '2020-01-03T00:00:00.000Z')
+    take(LIBRARY, older)
+    there()
+    take(LIBRARY, newer)
+    const joined = writeLines(LIBRARY, 'ana')
+    for (const turn of [there, here]) {
+      turn()
+      take(LIBRARY, joined)
+      assert.deepEqual(read(id, LIBRARY)!.tags.toSorted(), ['here', 'kept', 'there'])
+      assert.deepEqual(writeLines(LIBRARY, 'ana'), [])
+    }
+  }
+})
+
 test('a prompt that a newer change brings back has its own blocks', async (t) => {
   const code = {
     brindlewickFormat: 'blocks/v1',

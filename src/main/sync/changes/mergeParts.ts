@@ -8,7 +8,9 @@ import type { DatabaseSync } from 'node:sqlite'
 import { thisDeviceId } from '../../storage/device.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
+import { afterTime } from '../../storage/schema/partTimes.ts'
 import { captureItem } from './capture.ts'
+import { listsOfBoth, noteOlderLists } from './listsOfBoth.ts'
 import { type ReadingDoubt, settleDoubts } from './lostWords.ts'
 import {
   heldTimes,
@@ -19,7 +21,7 @@ import {
   sentTimes,
 } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
-import { cardsOfBoth, noteOlderCards, textInKind, timeOfJoined } from './promptText.ts'
+import { textInKind } from './promptText.ts'
 
 type Plain = Record<string, unknown>
 
@@ -53,7 +55,7 @@ export function mergeParts(
   settleDoubts(db, libraryId, { kind, id }, arriving)
   const times = new Map<string, PartTime>()
   const news = new Set<string>()
-  let cards: Plain | null = null
+  const joined = new Map<string, Plain>()
   const merged: Merged = { times, taken: null, kept: null, isStillNews: false, unread: [] }
   for (const [part, columns] of partsOf(kind)) {
     const [ours, theirs] = [held.get(part)!, arriving.get(part)!]
@@ -67,7 +69,7 @@ export function mergeParts(
       times.set(part, isTold ? { ...ours, isNew: false } : ours)
       if (ours.isNew && !isTold) merged.isStillNews = true
       if (a !== b) merged.kept = { ...merged.kept, ...stays }
-      if (a !== b && kind === 'prompt' && part === 'text') noteOlderCards(db, libraryId, id, theirs)
+      if (a !== b) noteOlderLists(db, libraryId, { kind, id, part }, theirs)
       continue
     }
     news.add(part)
@@ -79,20 +81,22 @@ export function mergeParts(
       const lost = told.filter((column) => stays[column] !== comes[column])
       const words = Object.fromEntries(lost.map((column) => [column, stays[column]]))
       merged.unread.push({ words, doubt: reading === 'unread' ? null : reading })
-      if (kind === 'prompt' && part === 'text' && reading === 'unread') {
-        cards = cardsOfBoth(db, libraryId, id, { ours: stays, theirs: comes }, theirs)
-      }
+      const both = { ours: stays, theirs: comes }
+      const lists =
+        reading === 'unread' && listsOfBoth(db, libraryId, { kind, id, part }, both, theirs)
+      if (lists) joined.set(part, lists)
     }
   }
-  if (kind === 'prompt') {
+  if (kind === 'prompt' && !joined.has('text')) {
     const source = (part: string) => (news.has(part) ? sent : present.row)
-    const joined = cards ?? textInKind(id, { text: source('text'), type: source('type') })
-    if (joined) {
-      times.set('text', timeOfJoined(db, times.get('text')!))
-      merged.taken = { ...merged.taken, ...joined }
-      merged.kept = { ...merged.kept, ...joined }
-      merged.isStillNews = true
-    }
+    const text = textInKind(id, { text: source('text'), type: source('type') })
+    if (text) joined.set('text', text)
+  }
+  for (const [part, values] of joined) {
+    times.set(part, timeOfJoined(db, times.get(part)!))
+    merged.taken = { ...merged.taken, ...values }
+    merged.kept = { ...merged.kept, ...values }
+    merged.isStillNews = true
   }
   return merged
 }
@@ -106,6 +110,16 @@ function readingOf(ours: PartTime, theirs: PartTime): 'read' | 'unread' | Readin
   }
   if (theirs.from === ours.ts) return 'read'
   return theirs.from < ours.ts ? 'unread' : { madeAt: ours.ts, awaited: theirs.from }
+}
+
+/** Whoever joins the two tells the others. It is no newer than what it was made of: the next change counts. */
+function timeOfJoined(db: DatabaseSync, { ts, from, isNew }: PartTime): PartTime {
+  return {
+    ts: afterTime(ts),
+    deviceId: thisDeviceId(db),
+    from: isNew ? from : ts,
+    isNew: true,
+  }
 }
 
 type SentChange = { payload: ChangePayload & { kind: PartedKind }; meta: ChangeMeta }

@@ -1,17 +1,17 @@
 /**
- * What a built prompt was made of before it was changed here. When somebody else changes it too, that tells
- * what both have begun from, and so what each of them did.
+ * What the lists of an item were before they were changed here: the tags, or what a prompt was built of. When
+ * somebody else changes them too, that tells what both have begun from, and so what each of them did.
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 
-/** The lists as they are stored. `madeAt` is the time of the change that made them; older versions note none. */
-export type Cards = { block_ids: unknown; prompt_ids: unknown; madeAt?: string | undefined }
+/** By their columns, as they are stored. `madeAt` is the time of the change that made them; older versions note none. */
+export type Lists = Readonly<Record<string, unknown>>
 
 type Known = {
   /** The last one first. */
-  states: readonly Cards[]
+  states: readonly Lists[]
   /** Changes of others that came too late to count, each with the time of what it went on from. */
   older: readonly OlderChange[]
 }
@@ -21,9 +21,9 @@ type OlderChange = { madeAt: string; from: string }
 const MOST = 30
 
 /** `known` is what this gave before; null if nothing. */
-export function rememberCards(known: string | null, cards: Cards): string {
+export function rememberLists(known: string | null, lists: Lists): string {
   const { states, older } = readKnown(known)
-  return written({ states: [cards, ...states], older })
+  return written({ states: [lists, ...states], older })
 }
 
 export function rememberOlder(known: string, change: OlderChange): string {
@@ -32,9 +32,9 @@ export function rememberOlder(known: string, change: OlderChange): string {
 }
 
 /** What was here too of all that a change went on from; `from` is the time of what it replaced. */
-export function commonCards(known: string | null, from: string | null): Cards | null {
+export function commonLists(known: string | null, from: string | null): Lists | null {
   const { states, older } = readKnown(known)
-  const times = [from]
+  const times: unknown[] = [from]
   // Each change is later than what it went on from: so the first one that fits is the next in the row.
   for (const change of older) if (change.madeAt === times.at(-1)) times.push(change.from)
   return states.find(({ madeAt }) => madeAt && times.includes(madeAt)) ?? states[0] ?? null
@@ -53,5 +53,5 @@ function readKnown(known: string | null): Known {
   const stored = parseJson(known ?? '')
   if (!isPlainObject(stored)) return { states: [], older: [] }
   const { earlier = [], older = [], ...last } = stored
-  return { states: [last, ...(earlier as Cards[])] as Cards[], older: older as OlderChange[] }
+  return { states: [last, ...(earlier as Lists[])], older: older as OlderChange[] }
 }
