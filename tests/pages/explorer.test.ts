@@ -201,6 +201,9 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
       const text = { saveMode: 'static', staticText: 'Dear {{recipient}}' }
       const letter = await add('/prompts', { ...text, name: 'Letter', description: '', tags: [] })
       await add(`/prompts/${letter}/notes`, { content: 'Only mine' })
+      const step = await add('/prompts', { ...text, name: 'Step', description: '', tags: [] })
+      const set = { name: 'Plan', description: '', tags: [], saveMode: 'dynamic', format: 'set' }
+      await add('/prompts', { ...set, promptIds: [step] })
       const folderId = await add(`/folders?libraryId=${sales}`, { name: 'Team', parentId: null })
       const block = { type: 'Role', name: 'Theirs', content: '', tags: [], folderId }
       await add(`/blocks?libraryId=${sales}`, block)
@@ -235,6 +238,14 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
     true,
   )
   assert.deepEqual(await ask(`/prompts/${letter!.id}/notes`), [])
+
+  // What can't go there is said before anything else is asked.
+  await page.getByRole('checkbox', { name: 'Step' }).click()
+  await page.getByRole('button', { name: 'Move', exact: true }).first().click()
+  await dialog.getByLabel('Library').click()
+  await page.getByRole('option', { name: 'Sales' }).click()
+  await dialog.getByRole('alert').getByText('"Step" is a step of a prompt set: "Plan".').waitFor()
+  assert.ok(await dialog.getByRole('button', { name: 'Move' }).isDisabled())
 })
 
 async function fillLibrary(backEnd: BackEnd) {

@@ -10,6 +10,7 @@ import { getDb } from '../storage/database.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 import { embeddedBlockIds } from './itemState.ts'
 import { libraryOfItem } from './libraryOfItem.ts'
+import { refusalOfMove } from './moves.ts'
 import { crossLibraryBlocks } from './prompts/crossLibrary.ts'
 import { usageInputOf } from './variables/usageInput.ts'
 import { getVariablesNamed } from './variables/variables.ts'
@@ -31,7 +32,9 @@ export function planMove(items: readonly MovedItem[], targetId: string): MovePla
   ]
   const remarksIn = (table: string) =>
     countOf(db, table, 'prompt', promptIds) + countOf(db, table, 'block', blockIds)
+  const [item, ...others] = items
   return {
+    refusal: item && others.length === 0 ? refusalOfMove(item.entityType, item.id, targetId) : null,
     comments: remarksIn('notes'),
     outputs: remarksIn('expected_outputs'),
     variables: missingVariables(items, { promptIds, blockIds }, targetId),

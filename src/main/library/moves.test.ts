@@ -9,6 +9,7 @@ import { createBlock, getBlock, getBlockVersions } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { libraryOfItem } from './libraryOfItem.ts'
+import { planMove } from './movePlan.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
 import { createPrompt, deletePrompt, getPromptFiles, updatePrompt } from './prompts/prompts.ts'
@@ -158,6 +159,12 @@ test('what refuses a move, in this order', (t) => {
   const withLarge = newPrompt('With large', [large])
   updateLibrary(blue, { settings: { attachmentMaxBytes: 10 } })
 
+  assert.match(
+    String(planMove([{ entityType: 'block', id: used }], blue).refusal),
+    /^"Used" is used/,
+  )
+  assert.equal(planMove([{ entityType: 'prompt', id: withLarge }], red).refusal, null)
+
   for (const [what, move, expected] of [
     ['embedded', () => moveBlock(ownId, 'gone'), 'EMBEDDED_BLOCK'],
     [
@@ -248,7 +255,11 @@ test('what is linked stays in one library', (t) => {
     [setId, 'PROMPT_SET_LINK', /^"Set" uses a prompt in its library: "Step"\./],
   ] as const) {
     assert.throws(() => movePrompt(id, red), { code, message })
+    const { refusal } = planMove([{ entityType: 'prompt', id }], red)
+    assert.ok(refusal && (refusal === message || refusal.match(message)), 'said before the move')
   }
+  const together = [setId, step.id].map((id) => ({ entityType: 'prompt' as const, id }))
+  assert.equal(planMove(together, red).refusal, null)
   const plain = createPrompt({
     ...text,
     name: 'Plain',

@@ -5,6 +5,7 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { AppError } from '../../shared/errors.ts'
 import type { Block, EntityType, Library, Prompt } from '../../shared/items.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -87,12 +88,7 @@ export function movePrompt(
 
   return withItemTransaction(db, () => {
     const target = openTarget(db, 'prompt', prompt.libraryId, targetId, folderId)
-    assertSkillLinksStay(db, id, prompt.name, together)
-    assertPromptSetLinksStay(
-      db,
-      { ...prompt, workspace_id: prompt.libraryId, prompt_ids: prompt.stepsJson },
-      together,
-    )
+    assertLinksStay(db, prompt, together)
     const embedded = embeddedBlockIds(db, [id])
     const taken = blocksToTakeAlong(db, prompt, embedded, target, { includeBlocks, together })
     const blockIds = [...embedded, ...taken.map((block) => block.id)]
@@ -110,6 +106,31 @@ export function movePrompt(
       movedBlocks: taken.map(({ id, name }) => ({ id, name })),
     }
   })
+}
+
+/** Why an item can't go to another library by itself, if it can't: a person is told before they are asked anything. */
+export function refusalOfMove(entityType: EntityType, id: string, targetId: string): string | null {
+  const db = getDb()
+  const libraryId = libraryOfItem(entityType, id)
+  if (libraryId === null || libraryId === targetId) return null
+  try {
+    if (entityType === 'block') {
+      const block = getBlock(id, libraryId)
+      if (block) assertPromptsKeepBlock(db, block, targetId)
+      return null
+    }
+    const prompt = findStoredPrompt(db, id, libraryId)
+    if (!prompt) return null
+    const alone = new Set([id])
+    assertLinksStay(db, prompt, alone)
+    for (const block of crossLibraryBlocks(db, targetId, parseBlockRefs(prompt.blocksJson) ?? [])) {
+      assertPromptsKeepBlock(db, block, targetId, alone)
+    }
+    return null
+  } catch (error) {
+    if (error instanceof AppError) return error.message
+    throw error
+  }
 }
 
 /** The checks that every move begins with, in the order in which their refusals are told. */
@@ -189,6 +210,16 @@ function blocksToTakeAlong(
     assertIsNoPart(db, block.id)
   }
   return blocks
+}
+
+/** What links prompts to each other holds within a library only. */
+function assertLinksStay(db: DatabaseSync, prompt: StoredPrompt, together: ReadonlySet<string>) {
+  assertSkillLinksStay(db, prompt.id, prompt.name, together)
+  assertPromptSetLinksStay(
+    db,
+    { ...prompt, workspace_id: prompt.libraryId, prompt_ids: prompt.stepsJson },
+    together,
+  )
 }
 
 /** A Skill and the documents that its files link to live in one library. */

@@ -51,6 +51,8 @@ export const MovePlanInputSchema = z.strictObject({ items: chosenItems, libraryI
 
 /** What goes along with items into another library, with the blocks that follow them. */
 export type MovePlan = {
+  /** Why a single item can't go there. Of several, those that can do, and the others are named then. */
+  refusal: string | null
   comments: number
   outputs: number
   /** They fill the texts now, and the other library has none of these names. */

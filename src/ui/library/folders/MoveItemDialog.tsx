@@ -162,7 +162,7 @@ function MoveItemFields({
           )}
         </div>
       )}
-      {plan && (
+      {plan && plan.refusal === null && (
         <MoveAlong
           plan={plan}
           along={along}
@@ -181,10 +181,14 @@ function MoveItemFields({
           libraryId={libraryId}
           rootLabel={isPersonal ? 'My Files (no folder)' : 'No folder'}
         />
-        <FieldError>{problem || planProblem}</FieldError>
+        <FieldError>{problem || planProblem || plan?.refusal}</FieldError>
       </div>
       <DialogFooter>
-        <Button busy={running} disabled={leavesLibrary && !plan && !!planMove} onClick={submit}>
+        <Button
+          busy={running}
+          disabled={leavesLibrary && !!planMove && (!plan || plan.refusal !== null)}
+          onClick={submit}
+        >
           {mode === 'move' ? 'Move' : 'Copy'}
         </Button>
       </DialogFooter>
