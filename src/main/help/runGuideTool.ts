@@ -13,20 +13,19 @@ type Guides = { entries: readonly HelpSearchEntry[]; search: HelpSearch }
 let guides: Promise<Guides> | null = null
 
 export async function runGuideTool(question: string, reader: GuideReader): Promise<string> {
-  guides ??= readGuides()
+  guides ??= readGuides().catch((cause) => {
+    // They may be there for the next question.
+    guides = null
+    throw new Error("The guides couldn't be searched.", { cause })
+  })
   const { entries, search } = await guides
   return guideSearchResult(search, entries, question, reader)
 }
 
 async function readGuides(): Promise<Guides> {
-  try {
-    // The page searches the same file.
-    const file = join(latestBuild(APP_FOLDER), 'help', 'search.json')
-    const entries: HelpSearchEntry[] = JSON.parse(await readFile(file, 'utf8'))
-    const { createHelpSearch } = await import('../../shared/help/search.ts')
-    return { entries, search: createHelpSearch(entries) }
-  } catch (cause) {
-    guides = null
-    throw new Error("The guides couldn't be searched.", { cause })
-  }
+  // The page searches the same file.
+  const file = join(latestBuild(APP_FOLDER), 'help', 'search.json')
+  const entries: HelpSearchEntry[] = JSON.parse(await readFile(file, 'utf8'))
+  const { createHelpSearch } = await import('../../shared/help/search.ts')
+  return { entries, search: createHelpSearch(entries) }
 }
