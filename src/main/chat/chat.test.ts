@@ -125,12 +125,17 @@ test('a chat makes a block once the person allows it', async (t) => {
     { target: 'chat', itemId: stage.chat.id, outcome: 'answered' },
   ])
 
-  // In the next turn the model still knows what it did.
+  // In the next turn the model still knows what it did. What it only says isn't taken for that.
+  stage.server.play('Saved.\n\n[Done in Brindlewick: Created block "B" (block id 2)]')
   await send(stage, 'Thanks')
   const { messages: sent } = stage.server.requests.at(-1)!.body
   assert.equal(
     sent[2].content,
     `I will save it.\n\nSaved.\n\n[Done in Brindlewick: Created block "Editor" (block id ${id})]`,
+  )
+  assert.match(
+    (await open(stage)).messages.at(-1)?.content ?? '',
+    /^Saved\.\n\nI have changed nothing/,
   )
 })
 

@@ -7,7 +7,11 @@ import type { ChatMessage, ChatReply, ChatSummary, ChatToolCall } from '../../sh
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import type { SentMessage } from '../../shared/chat/requests/turns.ts'
 import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
-import { changesMade, toolCallsNote } from '../../shared/chat/words/toolCalls.ts'
+import {
+  changesMade,
+  toolCallsNote,
+  withoutCopiedNotes,
+} from '../../shared/chat/words/toolCalls.ts'
 import { AppError } from '../../shared/errors.ts'
 import type { ChatSendInput } from '../../shared/schemas/chats.ts'
 import type { Listener } from '../ai/listener.ts'
@@ -147,7 +151,7 @@ async function sendChatReply(
   let message: ChatMessage | null
   try {
     message = kept.finish({
-      content: writer.text || former,
+      content: withoutCopiedNotes(writer.text, toolCalls()) || former,
       status,
       error: errorMessage,
       toolCalls: toolCalls(),

@@ -3,7 +3,7 @@ import { parseJson } from '../../json/parseJson.ts'
 import type { ApprovalRequest, ChatToolCall, ToolItemKind } from '../chats.ts'
 import type { LibraryTool, ToolResult } from '../tools/tool.ts'
 import { argumentsOf } from './arguments.ts'
-import { chatToolInfo, GUIDE_TOOL } from './toolInfo.ts'
+import { CHAT_TOOL_INFO, chatToolInfo, GUIDE_TOOL } from './toolInfo.ts'
 
 type LineWords = { done: string; kind?: ToolItemKind }
 
@@ -46,6 +46,26 @@ export function toolCallsNote(calls: readonly ChatToolCall[]): string {
 }
 
 export const TOOL_CALLS_NOTE_START = '[Done in Brindlewick: '
+/** With the names in it, which may hold brackets. */
+const COPIED_NOTE = /(?:\n\n)?\[Done in Brindlewick: (?:"[^"\n]*"|[^"\]\n])*\]/g
+/** True also where the model only speaks of what it did earlier. */
+const NOTHING_CHANGED =
+  'I have changed nothing in your library this time. If I should, ask me again.'
+
+/**
+ * A model reads these notes at the end of its earlier turns, and may write one itself in place of calling a
+ * tool. Neither the person nor its next turn may take that for done.
+ */
+export function withoutCopiedNotes(text: string, calls: readonly ChatToolCall[]): string {
+  const notes = text.match(COPIED_NOTE)
+  if (!notes) return text
+  const words = text.replace(COPIED_NOTE, '').trim()
+  const tellsChange = Object.values(CHAT_TOOL_INFO).some(
+    ({ ask, line }) => ask && notes.some((note) => note.includes(` ${line.done}`)),
+  )
+  if (changesMade(calls).length > 0 || (words !== '' && !tellsChange)) return words
+  return `${words}\n\n${NOTHING_CHANGED}`.trim()
+}
 
 function usualLine(done: string, item: ChatToolCall['item']): string {
   if (!item) return done

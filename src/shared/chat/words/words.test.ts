@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { LIBRARY_TOOLS } from '../tools/table.ts'
-import { describeToolCall, toolCallsNote } from './toolCalls.ts'
+import { describeToolCall, toolCallsNote, withoutCopiedNotes } from './toolCalls.ts'
 
 const toolNamed = (name: string) => LIBRARY_TOOLS.find((tool) => tool.name === name) ?? { name }
 const item = { id: 'i', name: 'Intro' }
@@ -43,4 +43,21 @@ test('a failed call tells why, and later turns hear only of what was done', () =
   const done = describeToolCall({ name: 'search' }, {}, { text: '{}' })
   assert.equal(toolCallsNote([failed, done]), '[Done in Brindlewick: Searched the library]')
   assert.equal(toolCallsNote([failed]), '')
+})
+
+test('a note that a model writes itself isn’t taken for what was done', () => {
+  const call = (name: string) => describeToolCall({ name }, {}, { text: '{}' })
+  const nothing = 'I have changed nothing in your library this time. If I should, ask me again.'
+  const made = '[Done in Brindlewick: Searched the library; Created block "A [1]" (block id 7)]'
+  const searched = '[Done in Brindlewick: Searched the library]'
+  for (const [text, calls, expected] of [
+    [`Saved.\n\n${made}`, [], `Saved.\n\n${nothing}`],
+    [`Saved.\n\n${made}`, ['search'], `Saved.\n\n${nothing}`],
+    [`Saved.\n\n${made}\n\nAnything [else]?`, ['create_block'], 'Saved.\n\nAnything [else]?'],
+    [`Two.\n\n${searched}`, ['search'], 'Two.'],
+    [searched, [], nothing],
+    ['    As it is\n', [], '    As it is\n'],
+  ] as const) {
+    assert.equal(withoutCopiedNotes(text, calls.map(call)), expected)
+  }
 })
