@@ -43,7 +43,9 @@ export function planMove(items: readonly MovedItem[], targetId: string): MovePla
 
 function blocksThatFollow(db: DatabaseSync, promptIds: readonly string[], targetId: string) {
   const lists = db
-    .prepare(`SELECT block_ids AS refs FROM prompts WHERE id ${IN_JSON_IDS}`)
+    .prepare(
+      `SELECT block_ids AS refs FROM prompts WHERE id ${IN_JSON_IDS} AND save_mode = 'dynamic'`,
+    )
     .all(JSON.stringify(promptIds)) as { refs: string | null }[]
   const refs = lists.flatMap((list) => parseBlockRefs(list.refs) ?? [])
   return crossLibraryBlocks(db, targetId, refs).map(({ id }) => id)

@@ -136,6 +136,22 @@ test('a prompt takes along what it needs', (t) => {
   assert.deepEqual([libraryOfItem('block', first), libraryOfItem('block', ownId)], [blue, 'local'])
 })
 
+test('blocks that a text was built from once have nothing to do with it any more', (t) => {
+  const [red] = openLibraries(t)
+  const block = newBlock('Private')
+  const id = newPrompt('Letter', [block])
+  updatePrompt(id, { saveMode: 'static', staticText: 'Dear' })
+  assert.deepEqual(movePrompt(id, red, null, { includeBlocks: true })?.movedBlocks, [])
+  assert.throws(() => updatePrompt(id, { saveMode: 'dynamic' }, red), { code: 'CROSS_LIBRARY_REF' })
+  deletePrompt(id, red)
+  assert.ok(restoreDeletedItem('prompt', id))
+
+  moveBlock(block, red)
+  updatePrompt(id, { saveMode: 'dynamic' }, red)
+  updatePrompt(id, { saveMode: 'static' }, red)
+  assert.ok(moveBlock(block, 'local'), 'nothing holds it')
+})
+
 test('what refuses a move, in this order', (t) => {
   const [red, blue] = openLibraries(t)
   const inBlue = createFolder({ name: 'Work', parentId: null }, blue).id

@@ -11,7 +11,6 @@ import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { rowToBlock } from '../storage/records.ts'
-import { parseBlockRefs } from '../storage/storedLists.ts'
 import { stampRow } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { captureBlockVersion } from './blocks/blockRows.ts'
@@ -27,7 +26,7 @@ import {
   promptsBrokenByBlockMove,
   refuseCrossLibrary,
 } from './prompts/crossLibrary.ts'
-import { findStoredPrompt, type StoredPrompt } from './prompts/promptRows.ts'
+import { findStoredPrompt, type StoredPrompt, usedRefs } from './prompts/promptRows.ts'
 import { getPrompt } from './prompts/prompts.ts'
 import { capturePromptVersion } from './prompts/promptVersionCapture.ts'
 import { assertPromptSetLinksStay } from './prompts/setSteps.ts'
@@ -123,7 +122,7 @@ export function refusalOfMove(entityType: EntityType, id: string, targetId: stri
     if (!prompt) return null
     const alone = new Set([id])
     assertLinksStay(db, prompt, alone)
-    for (const block of crossLibraryBlocks(db, targetId, parseBlockRefs(prompt.blocksJson) ?? [])) {
+    for (const block of crossLibraryBlocks(db, targetId, usedRefs(prompt))) {
       assertPromptsKeepBlock(db, block, targetId, alone)
     }
     return null
@@ -192,8 +191,7 @@ function blocksToTakeAlong(
   target: Library,
   { includeBlocks, together }: { includeBlocks: boolean; together: ReadonlySet<string> },
 ): ItemSummary[] {
-  const refs = parseBlockRefs(prompt.blocksJson) ?? []
-  const shared = refs.filter((ref) => !embedded.includes(ref.blockId))
+  const shared = usedRefs(prompt).filter((ref) => !embedded.includes(ref.blockId))
   const blocks = crossLibraryBlocks(db, target.id, shared)
   if (blocks.length > 0 && !includeBlocks) {
     const [aBlock, that, it] =

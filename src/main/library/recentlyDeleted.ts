@@ -86,11 +86,12 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
   const item = findDeleted(db, entityType, id)
   if (!item) return null
   const { workspace_id: libraryId, deleted_at: deletedAt, block_ids: blockIds = null } = item
+  const blockRefs = item.save_mode === 'dynamic' ? parseBlockRefs(blockIds) : null
   let restoredId = id
   withTransaction(db, () => {
     assertOwner(db, libraryId, LIBRARY_MESSAGES.ownerOnlyRestore)
     assertCanWrite(db, libraryId)
-    assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(blockIds) ?? [])
+    assertNoCrossLibraryRefs(db, libraryId, blockRefs ?? [])
     const table = ITEM_TABLES[entityType]
     db.prepare(`
       UPDATE ${table} SET deleted_at = NULL, deleted_by = NULL, folder_id = (
@@ -217,7 +218,12 @@ function deleteRatings(db: DatabaseSync, entityType: EntityType, ids: readonly s
   )
 }
 
-type DeletedRow = { workspace_id: string; deleted_at: string; block_ids?: string | null }
+type DeletedRow = {
+  workspace_id: string
+  deleted_at: string
+  save_mode?: string
+  block_ids?: string | null
+}
 
 function findDeleted(db: DatabaseSync, entityType: EntityType, id: string): DeletedRow | null {
   const row = db

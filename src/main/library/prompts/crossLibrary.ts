@@ -111,7 +111,8 @@ export function promptsBrokenByBlockMove(
   const rows = db
     .prepare(`
       SELECT id, name, workspace_id AS libraryId, block_ids AS refs FROM prompts
-      WHERE ${scope.sql} AND deleted_at IS NULL AND instr(block_ids, ?) > 0
+      WHERE ${scope.sql} AND deleted_at IS NULL AND save_mode = 'dynamic'
+        AND instr(block_ids, ?) > 0
       ORDER BY created_at, rowid`)
     .all(...scope.params, JSON.stringify(blockId)) as (ItemSummary & { refs: string })[]
   return rows

@@ -82,6 +82,11 @@ export function toStoredPrompt(row: PromptRow): StoredPrompt {
   }
 }
 
+/** The blocks that a prompt is built from. What a text has kept of an earlier list doesn't count. */
+export function usedRefs({ saveMode, blocksJson }: StoredPrompt): BlockRef[] {
+  return (saveMode === 'dynamic' && parseBlockRefs(blocksJson)) || []
+}
+
 export function isUnreadable({
   saveMode,
   staticText,

@@ -34,6 +34,7 @@ import {
   isUnreadable,
   keepUnreadable,
   type StoredPrompt,
+  usedRefs,
 } from './promptRows.ts'
 import { changedPrompt, newPrompt } from './promptRules.ts'
 import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
@@ -251,8 +252,9 @@ export function promptToSettle(
 function assertLinks(db: DatabaseSync, next: StoredPrompt, stored: StoredPrompt) {
   const { libraryId } = stored
   if (next.folderId !== stored.folderId) assertFolderInLibrary(db, next.folderId, libraryId)
-  if (next.blocksJson !== stored.blocksJson) {
-    const blockRefs = parseBlockRefs(next.blocksJson) ?? []
+  // The list that a text has kept may name blocks that lie elsewhere by now.
+  if (next.blocksJson !== stored.blocksJson || next.saveMode !== stored.saveMode) {
+    const blockRefs = usedRefs(next)
     assertNoCrossLibraryRefs(db, libraryId, blockRefs)
     assertNewRefs(db, next.id, blockRefs, parseBlockRefs(stored.blocksJson) ?? [])
   }

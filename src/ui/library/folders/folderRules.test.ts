@@ -29,10 +29,12 @@ test('a prompt takes its blocks along into a team library, but for those that mo
     testBlock('moving'),
     testBlock('embedded', { scopedToPromptId: 'prompt' }),
     testBlock('there', { libraryId: 'team' }),
+    testBlock('old'),
   ]
   const blockRefs = ['shared', 'moving', 'embedded', 'there', 'gone', 'shared'].map(ref)
   const entries = [
     promptToEntry(testPrompt('prompt', { saveMode: 'dynamic', blockRefs })),
+    promptToEntry(testPrompt('text', { saveMode: 'static', blockRefs: [ref('old')] })),
     blockToEntry(blocks[1]!),
   ]
   assert.deepEqual(namesOfBlocksToTakeAlong(entries, blocks, 'team'), ['shared'])

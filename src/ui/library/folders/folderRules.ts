@@ -47,7 +47,7 @@ export function namesOfBlocksToTakeAlong(
   const moving = new Set(entries.filter(({ kind }) => kind === 'block').map(({ id }) => id))
   const names = new Set<string>()
   for (const entry of entries) {
-    if (entry.kind === 'block') continue
+    if (entry.kind === 'block' || entry.data.saveMode !== 'dynamic') continue
     for (const { blockId } of entry.data.blockRefs ?? []) {
       const block = byId.get(blockId)
       if (!block || block.scopedToPromptId || moving.has(blockId)) continue
