@@ -2,6 +2,7 @@
  * What the errors of the client library mean, in one sentence. They hold the whole request and
  * sometimes parts of the answer, so nothing but their known members is read.
  */
+import { STATUS_CODES } from 'node:http'
 import { cutText } from '../../../shared/cutText.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
@@ -75,8 +76,8 @@ export function failureSentence(
   if (answer === undefined && isSuccess(statusCode)) return noAnswer
   const words = plainErrorFrom(answer) ?? message.trim()
   if (words === '') return `${label} returned an error (HTTP ${statusCode}).`
-  // Words that came as data are meant for people.
-  return answer === undefined
+  // Words that came as data are meant for people, but for the name of the status.
+  return answer === undefined || words === STATUS_CODES[statusCode]
     ? `${label} returned an error (HTTP ${statusCode}: ${quote(words, 200)}).`
     : quote(words)
 }
@@ -133,11 +134,13 @@ function connectionProblem({ name, message, cause, statusCode }: ClientError): s
   return reason ?? (cause.message || code || message)
 }
 
-/** Some servers answer with `{"error": "a sentence"}`, which the library doesn't read. */
+/** Wherever a server puts its sentence: the library reads only what its own provider sends. */
 function plainErrorFrom(answer: unknown): string | null {
+  if (Array.isArray(answer)) return plainErrorFrom(answer[0])
   if (!isPlainObject(answer)) return null
-  const texts = [answer.error, answer.message].filter((text) => typeof text === 'string')
-  return texts.map((text) => text.trim()).find((text) => text !== '') ?? null
+  const { error, message, detail } = answer
+  const texts = [error, message, detail].filter((text) => typeof text === 'string')
+  return texts.map((text) => text.trim()).find((text) => text !== '') ?? plainErrorFrom(error)
 }
 
 function shorten(text: string, max: number): string {

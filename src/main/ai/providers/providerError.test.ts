@@ -73,6 +73,19 @@ for (const [what, error, expected, more] of [
     'No such model.',
   ],
   [
+    'a refusal in a list',
+    failure('Bad Request', {
+      statusCode: 400,
+      responseBody: '[{"error":{"code":400,"message":"API key not valid."}}]',
+    }),
+    'API key not valid.',
+  ],
+  [
+    'a place that isn’t there',
+    failure('Not Found', { statusCode: 404, responseBody: '{"detail":"Not Found"}' }),
+    'xAI (Grok) returned an error (HTTP 404: Not Found).',
+  ],
+  [
     'a reason that quotes the whole request',
     failure('x', { statusCode: 400, responseBody: JSON.stringify({ message: 'x'.repeat(5000) }) }),
     `${'x'.repeat(1000)}…`,

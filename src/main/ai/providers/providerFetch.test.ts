@@ -34,3 +34,11 @@ test('a refusal that is sent as a success is still one', async (t) => {
   assert.deepEqual([refused.status, await refused.json()], [400, { error: 'No model is loaded' }])
   assert.equal((await providerFetch(address)).status, 200)
 })
+
+test('a refusal without words keeps the name of its status', async (t) => {
+  const server = createServer((_request, response) => response.writeHead(404).end())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const { port } = server.address() as AddressInfo
+  assert.equal((await providerFetch(`http://127.0.0.1:${port}/v1`)).statusText, 'Not Found')
+})

@@ -37,19 +37,19 @@ async function notFollowed({ status, headers, body }: Response): Promise<Respons
  * long, or no wait helps, the second try would only keep the person from the reason.
  */
 async function withoutVainRetry(response: Response): Promise<Response> {
-  const { status } = response
+  const { status, statusText } = response
   const headers = new Headers(response.headers)
   const text = await response.text()
   const wait = headers.get('retry-after') ?? ''
   const waitMs = Number(headers.get('retry-after-ms') ?? Number(wait) * 1000)
   if (waitMs <= LONGEST_RETRY_WAIT_MS && !NO_MONEY.test(text)) {
-    return new Response(text, { status, headers })
+    return new Response(text, { status, statusText, headers })
   }
   headers.delete('retry-after')
   headers.delete('retry-after-ms')
   // A date isn't worth the reading.
-  if (Number.isNaN(waitMs)) return new Response(text, { status, headers })
+  if (Number.isNaN(waitMs)) return new Response(text, { status, statusText, headers })
   // By its status it would be tried again. The words of such an answer tell the reason without one.
   const isTold = isPlainObject(parseJson(text))
-  return new Response(text, { status: isTold ? 400 : status, headers })
+  return new Response(text, { status: isTold ? 400 : status, statusText, headers })
 }
