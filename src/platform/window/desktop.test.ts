@@ -47,7 +47,8 @@ before(async () => {
   site = createServer((request, response) => {
     response.setHeader('Content-Type', 'text/html')
     if (request.url === '/framed') {
-      response.end(`<body onclick="open('/popup', '', 'width=400')" style="height: 100vh">`)
+      response.end(`<body style="height: 100vh"
+        onclick="parent.postMessage('clicked', '*'); open('/popup', '', 'width=400')">`)
       return
     }
     if (request.url === '/note') {
@@ -337,10 +338,9 @@ test('a click in a frame of another site lets that frame log in by a popup', asy
     frame.src = '${other}/framed'
     frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%'
     document.body.append(frame)
-    frame.onload = () => { document.title = 'framed' }
+    onmessage = ({ data }) => { document.title = data }
   }`)
-  await told('tab', 'looks', 'framed', `${siteAddress()}/favicon.ico`)
-  await tab.click(100, 100)
+  await clickFrame(tab, 100, 100, 'clicked')
   await told('tab', 'popup', 400, 600)
 })
 
@@ -502,12 +502,16 @@ async function openNote(host: string): Promise<Guest> {
     document.body.append(frame)
     onmessage = ({ data }) => { document.title = data }
   }`)
-  await waitFor('the person is in the field', async () => {
-    // For a moment, the browser sends clicks on a new frame to the page around it.
-    await tab.click(50 + 20 + 25, 100 + 10 + 12)
-    return tab.evaluate(`document.title === 'focused'`)
-  })
+  await clickFrame(tab, 50 + 20 + 25, 100 + 10 + 12, 'focused')
   return tab
+}
+
+/** For a moment, the browser sends clicks on a new frame to the page around it. */
+async function clickFrame(tab: Guest, x: number, y: number, title: string) {
+  await waitFor(`the frame is ${title}`, async () => {
+    await tab.click(x, y)
+    return tab.evaluate(`document.title === '${title}'`)
+  })
 }
 
 async function openSite(path: string): Promise<Guest> {
