@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { ListedVariable } from '../../src/shared/schemas/variables.ts'
+import type { AppSettings } from '../../src/shared/settings/defaults.ts'
 import { openApp } from '../support/app.ts'
 import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
@@ -9,7 +10,7 @@ import { PATIENCE_MS } from '../support/patience.ts'
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
 test('a variable that a prompt misses is made and used by keyboard alone', async (t) => {
-  const { page, backEnd } = await openApp(t, {
+  const { page, backEnd, tell } = await openApp(t, {
     prepare: ({ request }) =>
       request('renderer', 'POST', '/prompts', {
         ...{ name: 'Reply', description: '', tags: [], saveMode: 'static' },
@@ -105,6 +106,12 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
   await page.getByText('This was changed meanwhile').waitFor()
   await keyboard.press('Escape')
   await page.getByText('This was changed meanwhile').waitFor({ state: 'detached' })
+  // Nor does it go when another computer switches variables off.
+  const { body: settings } = await backEnd.request<AppSettings>('renderer', 'GET', '/settings')
+  const features = { ...settings.features, variables: false }
+  await backEnd.request('renderer', 'PATCH', '/settings', { features, theme: 'dark' })
+  await tell.settingsSynced()
+  await page.locator('html.dark').waitFor()
   assert.equal(await value.inputValue(), 'adults!')
   await keyboard.press('Escape')
   await goTo(page, 'Discard Changes')

@@ -12,7 +12,7 @@ import {
   type ScreenId,
   type ScreenRequests,
 } from './screens.ts'
-import { guardScreen } from './unsavedForms.ts'
+import { guardScreen, hasUnsavedForm } from './unsavedForms.ts'
 import { useReloads } from './useAppData.tsx'
 import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
@@ -81,8 +81,9 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   const [place, setPlace] = useState(FIRST_PLACE)
   const [isBack, setIsBack] = useState(false)
 
+  // Another computer may switch off a feature while the person writes here: that stays until it is settled.
   const visibleScreens = screens.filter(
-    ({ feature }) => !feature || isFeatureOn(settings.features, feature),
+    ({ id, feature }) => !feature || isFeatureOn(settings.features, feature) || hasUnsavedForm(id),
   )
   const isVisible = (id: ScreenId) => visibleScreens.some((screen) => screen.id === id)
   const visiblePlace = loading ? place : dropHiddenScreens(place, isVisible)
