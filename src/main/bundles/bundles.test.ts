@@ -207,6 +207,20 @@ test('a file has the texts of other libraries’ blocks, for where these aren’
   }
 })
 
+test('a block that was deleted isn’t told as one that another library has', async (t) => {
+  await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'Tone', content: 'Calm' })
+  const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+  createPrompt({ name: 'Letter', description: '', tags: [], saveMode: 'dynamic', blockRefs })
+  deleteBlock(id)
+  const text = await exportText()
+  await openTestPc(t)
+  for (const importBundle of [importBundleReplace, importBundleMerge]) {
+    await importBundle(await read(t, text))
+    for (const { id } of getPrompts()) assert.equal(resolvePromptText(id)?.text, '[Block removed]')
+  }
+})
+
 test('what a synced library loses by a replace stays as a deletion for the others', async (t) => {
   openTestLibrary(t)
   const team = createLibrary({ name: 'Team' })

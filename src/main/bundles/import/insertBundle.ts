@@ -3,6 +3,7 @@ import type { AiRunTarget } from '../../../shared/ai/runs.ts'
 import type { Library } from '../../../shared/items.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { insertAiRun } from '../../library/aiRuns.ts'
+import { noteDeletedElsewhere } from '../../library/blocks/missingBlocks.ts'
 import { assertAttachmentFitsLibrary } from '../../library/expectedOutputs.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../../storage/libraries.ts'
@@ -71,6 +72,7 @@ export function* insertBundle({ mode, variableNames, ...target }: Target): Steps
       yield
     }
   }
+  noteDeletedElsewhere(target.db, library.id, bundle.deletedBlocks)
   if (library.kind === 'personal') insertAiRuns(target)
   summary.aiRuns = library.kind === 'personal' ? bundle.aiRuns.length : 0
   return summary

@@ -1,6 +1,7 @@
 import { isAiProviderId } from '../../../shared/ai/providers.ts'
 import { AI_RUN_OUTCOMES, AI_RUN_TARGETS, type AiRun } from '../../../shared/ai/runs.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { textsOf } from '../../../shared/json/textsOf.ts'
 import { dropRetiredFeatureIds } from '../../../shared/settings/features.ts'
 import type { Steps } from '../../storage/transactions.ts'
 import {
@@ -47,6 +48,7 @@ export function* validateBundle(value: unknown, source: BundleSource = 'file'): 
     bundle[kind.list] = yield* checkEntries(kind, bundle, source)
     if (source === 'file') kind.checkTogether?.(bundle)
   }
+  bundle.deletedBlocks = textsOf(value.deletedBlocks)
   bundle.aiRuns = checkAiRuns(aiRuns, source)
   return bundle
 }

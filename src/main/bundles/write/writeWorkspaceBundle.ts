@@ -3,6 +3,7 @@ import { AppError } from '../../../shared/errors.ts'
 import { type EmbeddedBlockSnapshot, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { listAiRuns } from '../../library/aiRuns.ts'
 import { readAttachment } from '../../library/attachments.ts'
+import { deletedAmong } from '../../library/blocks/missingBlocks.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { getConfig } from '../../storage/config.ts'
 import { getDb, openReadSnapshot } from '../../storage/database.ts'
@@ -42,7 +43,12 @@ export async function writeWorkspaceBundle(
   const gone = damaged ?? (() => {})
   const files: CarriedFile[] = []
   const carry = (file: CarriedFile) => void files.push(file)
-  const textsElsewhere = readerOfTextsElsewhere(db, together)
+  const readTexts = readerOfTextsElsewhere(db, together)
+  const namedBlocks = new Set<string>()
+  const textsElsewhere = (blockIds: readonly string[]) => {
+    for (const id of blockIds) namedBlocks.add(id)
+    return readTexts(blockIds)
+  }
   out.beginObject()
   await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
   await writeProperty(out, 'exportedAt', new Date().toISOString())
@@ -68,6 +74,9 @@ export async function writeWorkspaceBundle(
     }
     if (isBegun) await out.end()
   }
+
+  const deletedBlocks = deletedAmong(db, namedBlocks)
+  if (deletedBlocks.length > 0) await writeProperty(out, 'deletedBlocks', deletedBlocks)
 
   out.key('attachments')
   out.beginArray()

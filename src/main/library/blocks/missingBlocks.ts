@@ -17,6 +17,23 @@ export function isBlockElsewhere(db: DatabaseSync, id: string): boolean {
   return hasMoved || (!row && known.get('block', 'gone', id) === undefined)
 }
 
+/** Of these, the blocks that were deleted. */
+export function deletedAmong(db: DatabaseSync, ids: Iterable<string>): string[] {
+  const missing = db
+    .prepare(`
+      SELECT value AS id FROM json_each(?)
+      WHERE NOT EXISTS (SELECT 1 FROM blocks WHERE blocks.id = value AND deleted_at IS NULL)`)
+    .all(JSON.stringify([...ids]))
+  return missing.map((row) => String(row.id)).filter((id) => !isBlockElsewhere(db, id))
+}
+
+/** For a library that comes from elsewhere, and names blocks that were deleted there. */
+export function noteDeletedElsewhere(db: DatabaseSync, libraryId: string, ids: readonly string[]) {
+  db.prepare(`
+    INSERT OR IGNORE INTO sync_item_clock (library_id, kind, item_id, ts, device_id)
+    SELECT ?, 'gone', value, '', '' FROM json_each(?)`).run(libraryId, JSON.stringify(ids))
+}
+
 /** Before the blocks are removed for good. */
 export function noteGoneBlocks(db: DatabaseSync, ids: readonly string[]) {
   db.prepare(`
