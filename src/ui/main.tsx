@@ -6,6 +6,7 @@ import { Application } from './shell/Application.tsx'
 import { keepDoubleClicksTogether } from './shell/doubleClicks.ts'
 import { refuseDroppedFiles } from './shell/droppedFiles.ts'
 import { actOncePerPress } from './shell/heldKeys.ts'
+import { clickWhatWasPressed } from './shell/movedClicks.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
 import { SCREENS } from './shell/screenList.ts'
 
@@ -13,6 +14,7 @@ import { SCREENS } from './shell/screenList.ts'
 document.fonts.load('1em InterVariable')
 refocusAfterNativeDialogs()
 refuseDroppedFiles()
+clickWhatWasPressed()
 keepDoubleClicksTogether()
 actOncePerPress()
 createRoot(document.getElementById('root')!).render(
