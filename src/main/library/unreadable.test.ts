@@ -43,11 +43,11 @@ const text: PromptInput = { ...base, name: 'Text', saveMode: 'static', staticTex
 const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })
 const REFUSED = { status: 409, code: 'UNREADABLE' }
 
-/** Changes two letters of each stored text, as a damaged disk might. */
+/** Puts into each stored text what none has by itself, as a damaged disk might. */
 function damage(table: string, column: string, id?: string) {
   const { changes } = getDb()
     .prepare(`
-      UPDATE ${table} SET ${column} = substr(${column}, 1, 30) || '/+' || substr(${column}, 33)
+      UPDATE ${table} SET ${column} = substr(${column}, 1, 30) || '!!' || substr(${column}, 33)
       WHERE ${column} IS NOT NULL AND id = coalesce(?, id)`)
     .run(id ?? null)
   assert.ok(changes > 0)

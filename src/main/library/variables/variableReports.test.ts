@@ -56,7 +56,7 @@ test('the names in a text are known anew when it changes, and read once when it 
   // A damaged text can't be decrypted; only its beginning, end and length tell it apart.
   const damage = (from: number) =>
     getDb().exec(`
-      UPDATE blocks SET content = substr(content, 1, ${from}) || 'xx' || substr(content, ${from + 3})`)
+      UPDATE blocks SET content = substr(content, 1, ${from}) || '!!' || substr(content, ${from + 3})`)
   damage(25)
   assert.deepEqual(names(), ['whom'])
   damage(10)
