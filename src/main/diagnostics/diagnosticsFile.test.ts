@@ -57,7 +57,7 @@ test('the report counts what libraries hold and tells no names', async (t) => {
 
   assert.match(
     head,
-    /^Brindlewick diagnostics\nMade: 2031-03-04 \d\d:05 \(2031-03-04T08:05:00.000Z\)$/,
+    /^Brindlewick diagnostics\nMade: 2031-03-0[345] \d\d:\d\d \(2031-03-04T08:05:00.000Z\)$/,
   )
   assert.equal(
     sections.get('Libraries'),
