@@ -184,7 +184,7 @@ test('a key in the menu of models sends nothing, and after each step the text ha
 })
 
 test('an evaluation stands above the item, and a failure tells what to do', async (t) => {
-  const { page, server } = await openBlock(t)
+  const { page, server, backEnd, blockId } = await openBlock(t)
   const acknowledge = () => page.getByRole('button', { name: 'Send', exact: true }).click()
   const part = { says: ['8 out of 10. Clear.'], finish: 'filter' as const }
   server.play(part, { status: 401, message: 'Invalid key' })
@@ -201,6 +201,9 @@ test('an evaluation stands above the item, and a failure tells what to do', asyn
   const question = page.getByRole('dialog', { name: 'Before you use AI assist' })
   await question.getByRole('button', { name: 'Cancel' }).click()
   await partly.waitFor()
+  await backEnd.request('mcp', 'PATCH', `/blocks/${blockId}`, { content: 'By an app.' })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await card.getByText('The text has changed since. Evaluate it again.', { exact: true }).waitFor()
 
   await page.getByRole('button', { name: 'Evaluate' }).click()
   await page.getByText('Privacy', { exact: true }).click()

@@ -10,13 +10,15 @@ import { blockToEntry } from '../library/entries/entries.ts'
 
 interface BlockHeaderProps {
   block: ListedBlock
+  /** As it reads once it is copied; undefined when that can't be told. */
+  text: string | undefined
   onEdit: () => void
   onClose: () => void
 }
 
-export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
+export function BlockHeader({ block, text, onEdit, onClose }: BlockHeaderProps) {
   const [showsHistory, setShowsHistory] = useState(false)
-  const evaluation = useEvaluation({ kind: 'block', id: block.id })
+  const evaluation = useEvaluation({ kind: 'block', id: block.id, text })
   return (
     <ItemHeader
       entry={blockToEntry(block)}

@@ -41,7 +41,11 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
 
   return (
     <div className="flex h-full flex-col">
-      <ItemView header={<BlockHeader block={block} onEdit={onEdit} onClose={onClose} />}>
+      <ItemView
+        header={
+          <BlockHeader block={block} text={resolved?.text} onEdit={onEdit} onClose={onClose} />
+        }
+      >
         {resolved ? (
           <>
             <PreviewCard text={preview} onCopy={copy} copied={copied} />

@@ -36,6 +36,7 @@ export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
         header={
           <PromptHeader
             prompt={prompt}
+            text={text}
             edit={
               hasEditor ? { label: 'Edit document', hint: 'Edit', onSelect: onEdit } : undefined
             }

@@ -53,6 +53,7 @@ export function PromptBody({ prompt, onEdit, onClose }: PromptViewProps) {
         header={
           <PromptHeader
             prompt={prompt}
+            text={reading.resolved?.text}
             edit={
               kind === 'static'
                 ? { label: 'Edit prompt', hint: 'Edit', onSelect: onEdit }

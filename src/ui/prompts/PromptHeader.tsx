@@ -13,14 +13,16 @@ import { isSkill, kindIdOf, PROMPT_KIND_BADGE_LABELS } from '../library/entries/
 interface PromptHeaderProps
   extends Pick<ComponentProps<typeof ItemHeader>, 'edit' | 'onClose' | 'marks' | 'links'> {
   prompt: ListedPrompt
+  /** As it reads once it is copied; undefined until that is known. */
+  text: string | undefined
 }
 
 /** The head of a pane that shows a prompt, whatever its kind. */
-export function PromptHeader({ prompt, edit, ...header }: PromptHeaderProps) {
+export function PromptHeader({ prompt, text, edit, ...header }: PromptHeaderProps) {
   const [showsHistory, setShowsHistory] = useState(false)
   const entry = promptToEntry(prompt)
   const kind = prompt.kind === 'document' ? 'document' : 'prompt'
-  const evaluation = useEvaluation({ kind, id: prompt.id })
+  const evaluation = useEvaluation({ kind, id: prompt.id, text })
   return (
     <ItemHeader
       {...header}

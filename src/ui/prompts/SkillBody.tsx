@@ -29,6 +29,7 @@ export function SkillBody({ prompt, onEdit, onClose }: PromptViewProps) {
         header={
           <PromptHeader
             prompt={prompt}
+            text={resolved?.text}
             edit={{ label: 'Edit Skill', hint: 'Edit', onSelect: onEdit }}
             onClose={onClose}
           />

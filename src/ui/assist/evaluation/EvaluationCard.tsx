@@ -1,5 +1,5 @@
 import { ClipboardCheck, Square, TriangleAlert } from 'lucide-react'
-import { type MouseEvent, useLayoutEffect, useRef } from 'react'
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
@@ -16,7 +16,7 @@ const WORDS = {
 
 /** What a model said of the item; it stands above the item's text. */
 export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
-  const { enabled, result, stop, close } = evaluation
+  const { enabled, result, isOutdated, stop, close } = evaluation
   const { copied, copyText } = useCopied()
   const content = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece that arrives
@@ -70,13 +70,13 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
         {text}
       </div>
       {partial && (
-        <p role="status" className="flex gap-2 border-t bg-ember-tint px-3.5 py-2 text-small">
-          <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
-          <span>
-            {whyPartial(partial, provider)}, so it is only part of {words.part}.
-            {` ${whatHelps(partial)}`}
-          </span>
-        </p>
+        <Warning>
+          {whyPartial(partial, provider)}, so it is only part of {words.part}.
+          {` ${whatHelps(partial)}`}
+        </Warning>
+      )}
+      {isOutdated && !streaming && (
+        <Warning>The text has changed since. Evaluate it again.</Warning>
       )}
       <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">
         <Button variant="outline" size="sm" disabled={streaming} onClick={() => copyText(text)}>
@@ -87,5 +87,14 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
         </Button>
       </footer>
     </section>
+  )
+}
+
+function Warning({ children }: { children: ReactNode }) {
+  return (
+    <p role="status" className="flex gap-2 border-t bg-ember-tint px-3.5 py-2 text-small">
+      <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
+      <span>{children}</span>
+    </p>
   )
 }

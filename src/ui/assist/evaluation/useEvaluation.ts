@@ -10,6 +10,8 @@ export type EvaluationKind = 'grade' | 'privacy'
 interface EvaluatedItem {
   kind: 'block' | 'prompt' | 'document'
   id: string
+  /** As it reads now; undefined while that isn't known. */
+  text: string | undefined
 }
 
 interface EvaluationResult {
@@ -19,6 +21,8 @@ interface EvaluationResult {
   streaming: boolean
   /** Only part of it came. */
   partial: PartialAnswer | null
+  /** What it is about. */
+  itemText: string | undefined
 }
 
 export type Evaluation = ReturnType<typeof useEvaluation>
@@ -61,7 +65,8 @@ export function useEvaluation(item: EvaluatedItem) {
           if (!isCurrent()) return
           if (event.type === 'start') {
             const { provider } = event
-            return show({ kind, text: '', provider, streaming: true, partial: null })
+            const itemText = item.text
+            return show({ kind, text: '', provider, streaming: true, partial: null, itemText })
           }
           if (event.type === 'delta') {
             return shown && show({ ...shown, text: shown.text + event.text })
@@ -80,10 +85,13 @@ export function useEvaluation(item: EvaluatedItem) {
     else show(former) // nothing was asked
   }
 
+  const isKnown = result?.itemText !== undefined && item.text !== undefined
   return {
     enabled: assist?.available ?? false,
     running,
     result,
+    /** The item reads otherwise than when it was asked about. */
+    isOutdated: isKnown && result.itemText !== item.text,
     run,
     stop: () => current.current?.abort(),
     close() {
