@@ -26,6 +26,7 @@ import {
 } from '../library/prompts/prompts.ts'
 import { getPromptVersions, restorePromptVersion } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
+import { createPromptFromCode, updatePromptFromCode } from '../library/prompts/saveFromCode.ts'
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
 import { BULK_ROWS } from '../storage/bulkWrites.ts'
@@ -205,6 +206,31 @@ test('a file has the texts of other libraries’ blocks, for where these aren’
     restorePromptVersion(prompt!.id, versions[1]!.id, libraryId)
     assert.match(String(resolvePromptText(prompt!.id, libraryId)?.text), /Stern/)
   }
+})
+
+test('older versions of a copied prompt bring back its own blocks, and not those of the original', async (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const shared = createBlock({ type: 'Role', name: 'Shared', content: 'For all', tags: [] }).id
+  const codeOf = (...blocks: object[]) => ({
+    ...{ name: 'Letter', description: '', tags: [], saveMode: 'dynamic' as const },
+    code: JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks }),
+  })
+  const own = { type: 'Role', name: 'Own', content: 'Dear' }
+  const { id, blockRefs } = createPromptFromCode(codeOf(own, { id: shared }))
+  updatePromptFromCode(id, codeOf({ ...own, content: 'Hello' }))
+  for (const { blockId } of blockRefs!) deleteBlock(blockId)
+  const text = await exportText()
+  await importBundleMerge(await read(t, text))
+  await importBundleReplace(await read(t, text), team)
+  for (const copy of [...getPrompts(), ...getPrompts(team)]) {
+    const first = getPromptVersions(copy.id, copy.libraryId).at(-1)!
+    const restored = restorePromptVersion(copy.id, first.id, copy.libraryId)
+    assert.deepEqual(restored?.skippedEmbeddedBlocks, [], copy.libraryId)
+    assert.match(String(resolvePromptText(copy.id, copy.libraryId)?.text), /^Dear/)
+  }
+  const copies = getPrompts().map((prompt) => prompt.blockRefs![0]!.blockId)
+  assert.equal(new Set(copies).size, 2)
 })
 
 test('a block that was deleted isn’t told as one that another library has', async (t) => {

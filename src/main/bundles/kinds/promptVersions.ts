@@ -181,33 +181,37 @@ function insertVersion(version: Entry, promptId: string, target: ImportTarget) {
   summary.promptVersions++
 }
 
-/** Blocks of which only the texts came along belong to the prompt, in its versions as well. */
+/** The version's blocks as its prompt has them here, and the words of those that are the prompt's own. */
 function blocksOfVersion(version: Entry, promptId: string, target: ImportTarget) {
-  const { db, ids } = target
-  const copies = new Map(
-    textsToKeep(version, target).map((block) => [
-      block.id,
-      { ...block, id: ids.ofOwnCopy(promptId, block.id) },
-    ]),
-  )
-  const refs =
-    blockRefsOf(version)?.map((ref) => ({
-      ...ref,
-      blockId: copies.get(ref.blockId)?.id ?? ids.of('blocks', ref.blockId),
-    })) ?? null
-  const embeddedBlocks = Array.isArray(version.embeddedBlocks)
-    ? version.embeddedBlocks.map((block: Entry) => ({
-        id: ids.of('blocks', block.id),
-        name: block.name,
-        type: block.type,
-        content: block.content,
-        tags: JSON.parse(tagsJson(block.tags)),
-      }))
+  const { db, library, ids } = target
+  const embedded = Array.isArray(version.embeddedBlocks)
+    ? (version.embeddedBlocks as Entry[])
     : null
+  const copies = new Map(textsToKeep(version, target).map((block) => [block.id, block]))
+  // Also one that the prompt has lost since. Another prompt with the same history needs its own.
+  const ownIds = new Set(embedded?.map(({ id }) => id))
+  const storedId = (id: string): string | null => {
+    const known = ids.find('blocks', id)
+    if (known !== null) return known
+    const isOwn = ownIds.has(id)
+    const isCopied = copies.has(id) || (isOwn && promptId !== version.promptId)
+    if (isCopied) return ids.ofOwnCopy(promptId, id)
+    // As in the prompt itself: nobody in a team library could have it.
+    return library.kind === 'team' && !isOwn ? null : id
+  }
+  const refs =
+    blockRefsOf(version)?.flatMap((ref) => {
+      const blockId = storedId(ref.blockId)
+      return blockId === null ? [] : [{ ...ref, blockId }]
+    }) ?? null
+  const asStored = ({ id, name, type, content, tags }: Entry) => {
+    return { id: storedId(String(id)), name, type, content, tags: JSON.parse(tagsJson(tags)) }
+  }
+  const embeddedBlocks = embedded?.map(asStored) ?? null
   if (!refs || copies.size === 0 || version.saveMode === 'static') return { refs, embeddedBlocks }
   const own = embeddedBlocks ?? embeddedBlocksAt(db, promptId, refs, timeOf(version.createdAt))
-  const known = new Map([...own, ...copies.values()].map((block) => [block.id, block]))
-  return { refs, embeddedBlocks: refs.flatMap(({ blockId }) => known.get(blockId) ?? []) }
+  const words = new Map([...own, ...[...copies.values()].map(asStored)].map((it) => [it.id, it]))
+  return { refs, embeddedBlocks: refs.flatMap(({ blockId }) => words.get(blockId) ?? []) }
 }
 
 function storedSkill(skill: unknown): string | null {
