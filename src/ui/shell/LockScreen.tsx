@@ -14,7 +14,8 @@ export function LockScreen() {
   useOpenLayer(true)
   const [hasForgotten, setForgotten] = useState(false)
   return (
-    <main className="fixed inset-0 z-70 flex items-center justify-center overflow-y-auto bg-chrome p-5 pb-[12%]">
+    // What is open behind it keeps the mouse from all that doesn't ask for it.
+    <main className="pointer-events-auto fixed inset-0 z-70 flex items-center justify-center overflow-y-auto bg-chrome p-5 pb-[12%]">
       {hasForgotten ? (
         <KitUnlock onBack={() => setForgotten(false)} />
       ) : (
