@@ -90,7 +90,7 @@ export function callOptions(request: GenerateRequest, model: AcquiredModel['mode
 
 type FailedCall = { model: AcquiredModel } & Pick<
   ProviderErrorContext,
-  'timedOut' | 'timeoutMs' | 'isEmpty'
+  'timedOut' | 'timeoutMs' | 'isEmpty' | 'usage'
 >
 
 /** What became of a request, for the sentence that tells it. */

@@ -125,6 +125,10 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
     for (const told of ['Found A', 'Not saved', 'word must be a text', 'Found B']) {
       assert.ok(third.includes(told), told)
     }
+
+    server.play({ says: [{ call: 'save', input: {} }] }, { says: ['Half'], ends: 'dropped' })
+    const brokenOff = read({ ...request, provider, tools, maxSteps: 5 })
+    await assert.rejects(brokenOff, { usage: { inputTokens: 12 } })
   })
 }
 

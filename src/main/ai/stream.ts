@@ -103,6 +103,7 @@ async function* askModel(
         const rest = answer.add(thoughts.end())
         if (rest !== '') yield rest
         answer.isNewStep = true
+        answer.countStep(part.usage.inputTokens)
       } else if (part.type === 'finish') {
         answer.usage = toReportedUsage(part.totalUsage)
         answer.finishReason = part.finishReason
@@ -127,6 +128,7 @@ async function* askModel(
       timedOut,
       timeoutMs: limitMs,
       isEmpty,
+      ...(answer.usage.inputTokens && { usage: answer.usage }),
     })
   } finally {
     left.abort()
@@ -180,6 +182,12 @@ class Answer {
   isNewStep = false
   /** Where the words of each step begin. */
   readonly #steps = [0]
+
+  /** For an answer that doesn't get to its end, where all of it would be told. */
+  countStep(inputTokens: number | undefined) {
+    if (!inputTokens) return
+    this.usage = { inputTokens: (this.usage.inputTokens ?? 0) + inputTokens }
+  }
 
   /** Gives the piece as it is handed on: each step begins a paragraph. */
   add(given: string): string {

@@ -155,7 +155,7 @@ export class ReplyWriter {
     // Else the model's words or changes would be made twice.
     const isUntouched = this.text === '' && this.calls.length === 0
     if (error.tooLong) {
-      if (!isUntouched) throw new AiProviderError(400, READ_TOO_MUCH)
+      if (!isUntouched) throw new AiProviderError(400, READ_TOO_MUCH, { usage: error.usage })
       await this.#refit(error.tooLong)
       return true
     }

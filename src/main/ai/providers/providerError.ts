@@ -55,26 +55,29 @@ export type ProviderErrorContext = {
   timeoutMs: number
   /** Nothing of a streamed answer had come. */
   isEmpty?: boolean
+  /** Of the steps that had ended before. */
+  usage?: ReportedUsage
   /** For the local model. */
   local?: { stoppedUnexpectedly: boolean }
 }
 
 export function toProviderError(error: unknown, context: ProviderErrorContext): AiProviderError {
-  const { label, timedOut, timeoutMs, local } = context
+  const { label, timedOut, timeoutMs, local, usage } = context
   if (timedOut) {
     const seconds = Math.round(timeoutMs / 1000)
     const message = `${label} didn't respond within ${seconds} seconds. Try again in a moment.`
-    return new AiProviderError(408, message)
+    return new AiProviderError(408, message, { usage })
   }
   const tooLong = tooLongFailure(error)
   if (tooLong) {
     const message = local ? LOCAL_TOO_LONG_MESSAGE : cloudTooLongMessage(label)
-    return new AiProviderError(400, message, { tooLong })
+    return new AiProviderError(400, message, { tooLong, usage })
   }
   const crashed = local && (local.stoppedUnexpectedly || isConnectionLost(error))
   return new AiProviderError(
     400,
     crashed ? LOCAL_RUNTIME_MESSAGES.crashed : failureSentence(error, context),
+    { usage },
   )
 }
 
