@@ -208,6 +208,23 @@ test('a file has the texts of other libraries’ blocks, for where these aren’
   }
 })
 
+test('one’s own prompts keep the texts that a team’s library loses by a replace', async (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const blocks = ['Stays', 'Goes'].map((content) => {
+    return createBlock({ type: 'Role', name: content, content, tags: [] }, team).id
+  })
+  const blockRefs = blocks.map((blockId) => ({ blockId, includeName: false, includeType: false }))
+  const labels = { name: 'Letter', description: '', tags: [], saveMode: 'dynamic' as const }
+  const { id } = createPrompt({ ...labels, blockRefs })
+  const file = JSON.parse(await exportText(team))
+  file.blocks.pop()
+  file.blockVersions.pop()
+  await importBundleReplace(await read(t, JSON.stringify(file)), team)
+  assert.equal(resolvePromptText(id)?.text, 'Stays\nGoes')
+  assert.equal(getPrompts()[0]?.blockRefs?.[0]?.blockId, blocks[0], 'the one is still the team’s')
+})
+
 test('older versions of a copied prompt bring back its own blocks, and not those of the original', async (t) => {
   openTestLibrary(t)
   const team = createLibrary({ name: 'Team' }).id

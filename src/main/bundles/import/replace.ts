@@ -11,6 +11,7 @@ import { deleteAllChats } from '../../chat/chats.ts'
 import { clearAiRuns } from '../../library/aiRuns.ts'
 import { deleteExpectedOutputsOfLibrary } from '../../library/expectedOutputs.ts'
 import { markDeleted } from '../../library/itemState.ts'
+import { keepTextsOf } from '../../library/prompts/keptTexts.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { updateConfig } from '../../storage/config.ts'
 import { getDb } from '../../storage/database.ts'
@@ -52,6 +53,11 @@ export function* replaceInSteps(
   const kept = {
     blocks: library.location ? missingFrom(db, 'blocks', library, bundle) : [],
     prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
+  }
+  if (library.kind === 'team' && !library.location) {
+    // These are gone for good, but one's own prompts may use them.
+    const gone = missingFrom(db, 'blocks', library, bundle)
+    if (gone.length > 0) yield* keepTextsOf(db, library.id, new Set(gone))
   }
   yield* wipeWorkspace(db, library, kept)
   const ids = yield* newIdsForTaken(db, library, bundle)

@@ -28,9 +28,13 @@ export function ownPromptsUsing(libraryId: string): { id: string; name: string }
     .map(({ id, name }) => ({ id, name }))
 }
 
-/** Inside the transaction that takes the library away. */
-export function* keepTextsOf(db: DatabaseSync, libraryId: string): Steps<void> {
-  const blocksIn = readerOfBlocks(db, libraryId)
+/** Inside the transaction that takes the library away, or `only` some of its blocks. */
+export function* keepTextsOf(
+  db: DatabaseSync,
+  libraryId: string,
+  only?: ReadonlySet<string>,
+): Steps<void> {
+  const blocksIn = readerOfBlocks(db, libraryId, only)
   yield* keepInPrompts(db, blocksIn)
   yield* keepInVersions(db, blocksIn)
 }
@@ -107,14 +111,14 @@ function ownPrompts(db: DatabaseSync) {
 type BlocksIn = (blocksJson: string | null) => Block[]
 
 /** Gives those blocks of a stored list that are the library's and can be read. */
-function readerOfBlocks(db: DatabaseSync, libraryId: string): BlocksIn {
+function readerOfBlocks(db: DatabaseSync, libraryId: string, only?: ReadonlySet<string>): BlocksIn {
   const select = db.prepare(
     'SELECT * FROM blocks WHERE id = ? AND workspace_id = ? AND deleted_at IS NULL',
   )
   const found = new Map<string, Block | null>()
   const readBlock = (id: string): Block | null => {
     if (!found.has(id)) {
-      const row = select.get(id, libraryId)
+      const row = !only || only.has(id) ? select.get(id, libraryId) : undefined
       const block = row ? rowToBlock(row) : null
       found.set(id, block?.unreadable ? null : block)
     }
