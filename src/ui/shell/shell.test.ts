@@ -6,6 +6,7 @@ import type { BackEnd } from '../../../tests/support/backEnd.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import type { Block, Variable } from '../../shared/items.ts'
 import type { NotificationItem } from '../../shared/schemas/notifications.ts'
+import { FEATURE_PRESETS } from '../../shared/settings/features.ts'
 
 const link = (page: Page, name: string) =>
   page.getByRole('navigation').getByRole('button', { name, exact: true })
@@ -152,21 +153,32 @@ test('of two links the later one counts, even if its item is found sooner', asyn
 })
 
 test('links and notifications open their item, but never drop an edit unasked', async (t) => {
-  const { page, backEnd, tell } = await openApp(t)
+  const { page, backEnd, tell } = await openApp(t, {
+    prepare: ({ request }) =>
+      request('renderer', 'PATCH', '/settings', { features: FEATURE_PRESETS.simple }),
+  })
   const linked = await addBlock(backEnd, 'Linked', 'First text')
   const edited = await addBlock(backEnd, 'Edited', 'Second text')
-  await page.route('**/notifications', (route) =>
-    route.fulfill({ json: { items: [editedTwice(edited.id)] } }),
-  )
+  const items = [
+    toDo({ intent: 'open-variables', label: 'Open variables' }),
+    toDo({ intent: 'open-item', label: 'Open' }, { entityType: 'block', id: edited.id }),
+  ]
+  await page.route('**/notifications', (route) => route.fulfill({ json: { items } }))
   await comeBack(page)
+
+  // Who has hidden the variables finds their switch.
+  const bell = page.getByRole('button', { name: 'Notifications, 2 to do' })
+  await bell.click()
+  await page.getByRole('button', { name: 'Open variables', exact: true }).click()
+  await page.locator('[data-setting="feature-variables"]:focus-within').waitFor()
 
   await tell.deepLink({ kind: 'block', id: linked.id })
   const name = page.getByPlaceholder('Block name')
   await page.getByRole('button', { name: 'Edit block' }).click()
   await name.fill('Not saved yet')
 
-  await page.getByRole('button', { name: 'Notifications, 1 to do' }).click()
-  await page.getByRole('button', { name: 'Open' }).click()
+  await bell.click()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
   const question = page.getByRole('alertdialog')
   await question.waitFor()
   await page.keyboard.press('Escape')
@@ -197,20 +209,23 @@ test('links and notifications open their item, but never drop an edit unasked', 
   ])
 })
 
-function editedTwice(id: string): NotificationItem {
+function toDo(
+  action: NotificationItem['actions'][number],
+  data: NotificationItem['data'] = {},
+): NotificationItem {
   return {
-    id: 'edited-twice',
+    id: action.intent,
     kind: 'action',
     source: 'sync',
-    code: 'edited-twice',
-    title: 'Edited on two computers',
+    code: action.intent,
+    title: 'Something happened on two computers',
     message: 'Look at what was kept.',
     libraryId: null,
     libraryName: null,
     createdAt: new Date().toISOString(),
     guide: null,
-    actions: [{ intent: 'open-item', label: 'Open', primary: true }],
-    data: { entityType: 'block', id },
+    actions: [action],
+    data,
   }
 }
 

@@ -4,6 +4,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import type { Question } from '../../foundation/controls/useQuestion.tsx'
 import { useHelp } from '../../foundation/guides/useHelp.ts'
+import { featureSetting } from '../../foundation/settings/rows/features.ts'
 import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
@@ -19,7 +20,7 @@ type CarryOut = () => Promise<'close' | undefined>
  */
 export function useNotificationActions(ask: (question: Question) => Promise<boolean>) {
   const { refresh } = useLibraries()
-  const { handleNavigate, openSearchTarget, openSettings } = useNavigation()
+  const { screens, handleNavigate, openSearchTarget, openSettings } = useNavigation()
   const { open } = useLibraryDialogs()
   const { reloadAll } = useReloads()
   const help = useHelp()
@@ -138,7 +139,10 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
       case 'join-personal':
         return leadTo(() => open({ kind: 'personal-add' }))
       case 'open-variables':
-        return leadTo(() => handleNavigate('variables'))
+        return leadTo(() => {
+          if (screens.some(({ id }) => id === 'variables')) handleNavigate('variables')
+          else openSettings({ pane: 'features', section: featureSetting('variables') })
+        })
       case 'open-library':
         return leadTo(() => {
           openSettings({ pane: 'libraries', section: 'libraries' })
