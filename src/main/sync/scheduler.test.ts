@@ -73,7 +73,7 @@ test('a pass follows when a burst of edits is over, and none a write that was un
   t.mock.timers.tick(1)
   assert.equal(await passes(), 1)
   await syncAll()
-  assert.equal(written()[0].lines.length, 4)
+  assert.equal(written().flatMap(({ lines }) => lines).length, 4)
 
   const before = await passes()
   const undone = () => {
@@ -109,7 +109,7 @@ test('what was changed last leaves before the library closes, and nothing follow
     createFolder({ name: 'a', parentId: null }, TEAM)
   })
   await stopSyncScheduler()
-  assert.equal(written()[0].lines.at(-1)?.payload.row.name, 'a')
+  assert.equal(written().at(-1)?.lines.at(-1)?.payload.row.name, 'a')
   const before = await passes()
   createFolder({ name: 'b', parentId: null }, TEAM)
   t.mock.timers.tick(5 * MINUTE)

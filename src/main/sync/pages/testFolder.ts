@@ -45,8 +45,18 @@ import { openTestSync } from '../testHost.ts'
 
 export const TEAM = 'team'
 
+const DAY_MS = 24 * 60 * 60 * 1000
+const TEST_MS = 30_000
+
+/** Each day has a page of its own. This clock is ahead where the day would end during the test. */
+function clockWithinDay() {
+  const left = DAY_MS - (Date.now() % DAY_MS)
+  const ahead = left < TEST_MS ? left : 0
+  return () => new Date(Date.now() + ahead)
+}
+
 /** Ana owns the library, and this is her computer. Dan edits it from his. */
-export async function openTestFolder(t: TestContext, now = () => new Date()) {
+export async function openTestFolder(t: TestContext, now = clockWithinDay()) {
   const root = mkdtempSync(join(tmpdir(), 'brindlewick-shared-'))
   t.after(() => rmSync(root, { recursive: true, force: true }))
   const dataFolder = await openTestSync(t, { openFolder: (path) => new SharedFolder(path), now })
