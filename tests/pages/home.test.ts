@@ -241,6 +241,7 @@ test('the chart narrows to what is searched, fades around a click and opens by a
   const bars = chart.getByRole('button')
   const search = page.getByRole('combobox', { name: 'Search by name' })
   await search.fill('ro')
+  await page.getByRole('option', { name: 'Role' }).waitFor()
   await search.press('Enter')
   await chart.getByRole('button', { name: 'Tone, block' }).waitFor({ state: 'detached' })
   assert.equal(await bars.count(), 2)

@@ -4,8 +4,8 @@ import { isLayerOpen } from '../foundation/controls/openLayers.ts'
 import type { SettingsFocus } from '../foundation/settings/settingsFocus.ts'
 
 const HIGHLIGHT_MS = 2000
-/** Some rows come only once their pane has loaded what it shows: about a second and a half. */
-const FIND_ROW_FRAMES = 90
+/** Some rows come only once their pane has loaded what it shows, on a slow computer after seconds. */
+const FIND_ROW_FRAMES = 900
 
 /** A group of buttons chooses the one for the keyboard only once it is drawn. */
 const FIND_CONTROL_FRAMES = 3
@@ -43,6 +43,7 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
       if (looks++ < FIND_ROW_FRAMES) frame = requestAnimationFrame(look)
     }
     look()
+    onceUsed(content.current!, () => cancelAnimationFrame(frame))
     return () => {
       cancelAnimationFrame(frame)
       unmark()
@@ -58,9 +59,7 @@ function markInMiddle(row: HTMLElement, content: HTMLElement): () => void {
   const growth = new ResizeObserver(bringIntoMiddle)
   const stopFollowing = () => growth.disconnect()
   growth.observe(content.firstElementChild!)
-  for (const sign of ['wheel', 'pointerdown', 'keydown']) {
-    content.addEventListener(sign, stopFollowing, { once: true, passive: true })
-  }
+  onceUsed(content, stopFollowing)
 
   function unmark() {
     stopFollowing()
@@ -71,6 +70,13 @@ function markInMiddle(row: HTMLElement, content: HTMLElement): () => void {
   row.dataset.found = ''
   const timer = setTimeout(unmark, HIGHLIGHT_MS)
   return unmark
+}
+
+/** As soon as the person does something there. */
+function onceUsed(content: HTMLElement, stop: () => void) {
+  for (const sign of ['wheel', 'pointerdown', 'keydown']) {
+    content.addEventListener(sign, stop, { once: true, passive: true })
+  }
 }
 
 function takeKeyboard(row: HTMLElement, startedAt: Element | null) {

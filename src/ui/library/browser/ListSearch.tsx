@@ -1,4 +1,5 @@
-import { startTransition, useOptimistic } from 'react'
+import { type KeyboardEvent, startTransition, useOptimistic } from 'react'
+import { flushSync } from 'react-dom'
 import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
 import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/state/screens.ts'
 import { FoundCount } from '../../foundation/table/FoundCount.tsx'
@@ -29,6 +30,11 @@ export function ListSearch({
       setQuery(next)
     })
   }
+  function goToFirstFound(event: KeyboardEvent<HTMLInputElement>) {
+    // Else it might be one of those that the list is just about to leave out.
+    if (event.key === 'ArrowDown') flushSync(() => setQuery(text))
+    goToFirstRow(event)
+  }
   return (
     <>
       <SearchInput
@@ -37,7 +43,7 @@ export function ListSearch({
         aria-label="Search"
         value={text}
         onChange={search}
-        onKeyDown={goToFirstRow}
+        onKeyDown={goToFirstFound}
         containerClassName={className}
         className="h-8"
       />

@@ -54,6 +54,18 @@ test('a list is searched, filtered and sorted', async (t) => {
   await page.getByText('No blocks match “aenswr”.').waitFor()
   await page.getByRole('button', { name: 'Clear filters' }).click()
   await showsRows(page, ['Agent', 'Answer', 'Summary', 'Table'])
+  // The keys go by what is typed, also before the list does.
+  await search.evaluate((field) => {
+    field.focus()
+    document.execCommand('insertText', false, 'sum')
+    for (const key of ['ArrowDown', 'Enter']) {
+      const press = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+      document.activeElement!.dispatchEvent(press)
+    }
+  })
+  await page.getByRole('heading', { name: 'Summary', level: 2 }).waitFor()
+  await search.fill('')
+  await showsRows(page, ['Agent', 'Answer', 'Summary', 'Table'])
 
   const header = page.getByRole('columnheader', { name: 'Type' })
   await header.getByRole('button', { name: 'Filter this column' }).click()
