@@ -16,7 +16,7 @@ import {
   getPromptFilesWithText,
   updatePrompt,
 } from '../library/prompts/prompts.ts'
-import { createPromptFromCode } from '../library/prompts/saveFromCode.ts'
+import { createPromptFromCode, updatePromptFromCode } from '../library/prompts/saveFromCode.ts'
 import { createVariable, updateVariable } from '../library/variables/variables.ts'
 
 function openTools() {
@@ -202,6 +202,30 @@ test('what a person wrote in a new Skill, or a block that came in code, isn’t 
     await use('update_prompt_from_code', { ...built, id: prompt.id, code: changed }),
   ]) {
     assert.match(text, /changed this meanwhile(.|\n)*By hand/)
+  }
+})
+
+test('a prompt that was made a text of its blocks, or blocks of its text, can be changed once it is read', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  const { id: blockId } = createBlock({ type: 'Role', name: 'A', content: 'Old' })
+  const blockRefs = [{ blockId, includeName: false, includeType: false }]
+  const changed = { static: { staticText: 'Short' }, dynamic: { blockRefs: [] } }
+  for (const [from, to] of [
+    ['dynamic', 'static'],
+    ['static', 'dynamic'],
+  ] as const) {
+    const { id } = createPrompt({
+      ...{ ...written, saveMode: from },
+      ...(from === 'static' ? { staticText: 'Old' } : { blockRefs }),
+    })
+    await use('get_prompt', { id })
+    updatePromptFromCode(id, { ...written, saveMode: to, code: code({ id: blockId }) }, 'local')
+    const change = { id, ...changed[to] }
+    assert.match((await use('update_prompt', change)).text, /changed this meanwhile/)
+    await use('get_prompt', { id })
+    const { isError, text } = await use('update_prompt', change)
+    assert.equal(isError, undefined, text)
   }
 })
 

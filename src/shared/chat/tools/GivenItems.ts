@@ -247,8 +247,8 @@ export class ToolCall {
     for (const item of this.#told) this.#given.note(item)
     if (result.isError) return result
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
-    if (isReading) for (const item of this.#read.values()) this.#given.note(item)
-    for (const item of itemsIn(parseJson(result.text))) this.#given.note(item)
+    if (isReading) for (const item of this.#read.values()) this.#given.note(withWholeContent(item))
+    for (const item of itemsIn(parseJson(result.text))) this.#given.note(withWholeContent(item))
     const note = isReading ? noteOnOthers(tool, this.#input, this) : null
     return note ? { ...result, note } : result
   }
@@ -325,6 +325,14 @@ const skillPaths = (id: string) => [itemPath('prompt', id), `/skills/${pathSegme
 function fieldsIn(answer: unknown): Fields {
   const { files, ...others } = argumentsOf(answer)
   return Array.isArray(files) ? { ...others, files } : others
+}
+
+/**
+ * An answer that tells a prompt's save mode has all of its content: the blocks that it doesn't name have
+ * gone since they were told.
+ */
+function withWholeContent(item: Fields): Fields {
+  return 'saveMode' in item ? { staticText: undefined, blockRefs: undefined, ...item } : item
 }
 
 /** An item, a list of items, or one page of what was found. */
