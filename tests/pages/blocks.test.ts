@@ -412,11 +412,12 @@ test('the first items show before all have been read; what needs them all waits'
   await shown.getByText('Apple!').waitFor()
   const names = () => shown.evaluateAll((tiles) => tiles.map((tile) => tile.ariaLabel))
   assert.deepEqual(await names(), ['Apple', 'banana', 'émigré', 'Zebra'])
-  const search = page.getByPlaceholder('Search').last()
-  assert.equal(await search.evaluate((field) => field.closest('[inert]') !== null), true)
+  // What is typed into the search finds its rows among all of them.
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('ze')
+  assert.equal((await names()).length, 4)
 
   reading.end('answer')
-  await search.fill('ze')
   await shown.getByText('Apple!').waitFor({ state: 'detached' })
   assert.deepEqual(await names(), ['Zebra'])
 })

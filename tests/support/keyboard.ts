@@ -23,9 +23,10 @@ export async function goTo(page: Page, name: string, direction: 'on' | 'back' = 
   assert.fail(`The keyboard does not reach "${name}", only: ${passed.slice(0, 99).join(', ')}`)
 }
 
-/** Goes to the search of the screen; that of a list takes no keys until all of the list is there. */
+/** Goes to the search of the screen, once the arrow keys lead on from it to the rows of its list. */
 export async function goToSearch(page: Page) {
-  const isReady = (id: string) => document.querySelector(`#${id}:not([inert] *)`) !== null
+  const isReady = (id: string) =>
+    document.querySelector(`#${id}:not([inert] *, [aria-busy=true] *)`) !== null
   await page.waitForFunction(isReady, FOCUS_SEARCH_INPUT_ID)
   await page.keyboard.press('Control+f')
 }

@@ -124,20 +124,25 @@ export function ArtifactBrowser({
   return (
     <div
       ref={root}
-      inert={isBeginning}
       aria-busy={isBeginning}
       data-selecting={isSelecting || undefined}
       className="@container flex h-full min-h-0 flex-col"
     >
       <div className="px-5 pt-3 pb-2">
-        {aboveToolbarSlot}
+        <div inert={isBeginning} className="contents">
+          {aboveToolbarSlot}
+        </div>
         <ListToolbar
           list={list}
           count={list.sortedRows.length + (leadingItems?.count ?? 0)}
           extraContent={toolbarExtraContent}
         />
       </div>
-      <RovingRows onSelectAll={selection.onSelectAll} className="relative min-h-0 flex-1">
+      <RovingRows
+        inert={isBeginning}
+        onSelectAll={selection.onSelectAll}
+        className="relative min-h-0 flex-1"
+      >
         {isSelecting && (
           <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex justify-center *:pointer-events-auto">
             <BulkActionBar
@@ -159,13 +164,15 @@ export function ArtifactBrowser({
           <LatestActs value={acts}>{content()}</LatestActs>
         </div>
       </RovingRows>
-      <Pagination
-        page={list.page}
-        pageSize={list.pageSize}
-        totalItems={list.awaitedCount ?? list.sortedRows.length}
-        onPageChange={list.setPage}
-        onPageSizeChange={list.handlePageSizeChange}
-      />
+      <div inert={isBeginning} className="contents">
+        <Pagination
+          page={list.page}
+          pageSize={list.pageSize}
+          totalItems={list.awaitedCount ?? list.sortedRows.length}
+          onPageChange={list.setPage}
+          onPageSizeChange={list.handlePageSizeChange}
+        />
+      </div>
     </div>
   )
 }

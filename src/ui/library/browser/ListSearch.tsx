@@ -8,8 +8,8 @@ import { goToFirstRow } from '../../foundation/table/RovingRows.tsx'
 interface ListSearchProps {
   query: string
   setQuery: (query: string) => void
-  /** How many rows it leaves. */
-  found: number
+  /** How many rows it leaves; null: it isn't known yet. */
+  found: number | null
   placeholder?: string
   className?: string
 }
@@ -47,7 +47,7 @@ export function ListSearch({
         containerClassName={className}
         className="h-8"
       />
-      <FoundCount query={query} count={found} />
+      <FoundCount query={found === null ? '' : query} count={found ?? 0} />
     </>
   )
 }

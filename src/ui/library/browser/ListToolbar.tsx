@@ -26,25 +26,28 @@ interface ListToolbarProps {
 }
 
 export function ListToolbar({ list, count, extraContent }: ListToolbarProps) {
+  const isBeginning = list.awaitedCount !== undefined
   return (
     // Search and sorting give up room before a second line is begun.
     <div className="flex flex-wrap items-center gap-2">
-      <ListSearch {...list} found={count} className="max-w-55 grow basis-32" />
-      <Segments
-        label="View"
-        segments={VIEW_SEGMENTS}
-        value={list.view}
-        onChange={list.updateView}
-        iconsOnly
-      />
-      <SortControls list={list} />
-      <ColumnVisibilityDropdown
-        columns={list.hideableColumns}
-        shown={list.shownColumns}
-        onToggle={list.toggleColumn}
-      />
-      {extraContent}
-      {list.hasActiveFilters && <ClearFilters onClear={list.clearFilters} />}
+      <ListSearch {...list} found={isBeginning ? null : count} className="max-w-55 grow basis-32" />
+      <div inert={isBeginning} className="contents">
+        <Segments
+          label="View"
+          segments={VIEW_SEGMENTS}
+          value={list.view}
+          onChange={list.updateView}
+          iconsOnly
+        />
+        <SortControls list={list} />
+        <ColumnVisibilityDropdown
+          columns={list.hideableColumns}
+          shown={list.shownColumns}
+          onToggle={list.toggleColumn}
+        />
+        {extraContent}
+        {list.hasActiveFilters && <ClearFilters onClear={list.clearFilters} />}
+      </div>
     </div>
   )
 }

@@ -63,6 +63,7 @@ export function useArtifactListState({
 
   const firstEntries = useMemo(() => first && toEntries(first.blocks, first.prompts), [first])
   const rows = useNarrowedEntries(firstEntries ?? entries)
+  const matches = useEntrySearch(rows)
   const { isBack } = useNavigation()
   const table = useTable({
     storageKey,
@@ -70,7 +71,7 @@ export function useArtifactListState({
     columns: artifactColumns(folders),
     sortKeys: options.sortKeys.filter(isOffered),
     defaults,
-    matches: useEntrySearch(rows),
+    matches: first ? showsAll : matches,
     isBack,
     resetDeps: [
       activeFolderId,
@@ -95,8 +96,8 @@ export function useArtifactListState({
   return {
     ...table,
     /**
-     * How long the list will be of which only the beginning is known so far. It can be seen; all that
-     * needs the rest, such as search and filters, waits for it.
+     * How long the list will be of which only the beginning is known so far. It can be seen, and what
+     * to search for can be typed; all that needs the rest waits for it.
      */
     awaitedCount: first?.total,
     view,
@@ -114,6 +115,8 @@ export function useArtifactListState({
     toggleColumn,
   }
 }
+
+const showsAll = () => true
 
 /** What the sidebar's filters leave; with the names of their libraries where there are several. */
 function useNarrowedEntries(entries: readonly ArtifactEntry[]): readonly ArtifactEntry[] {
