@@ -30,6 +30,8 @@ export type Entry = Record<string, unknown>
 export type Bundle = Record<BundleList, Entry[]> & {
   /** By their refs. They lie on the disk from the moment they are read, without a name yet. */
   attachments: Map<string, WaitingFile>
+  /** One's other computers may be in that team, and have the items in its library. */
+  ofTeam: boolean
   /** What prompts and their versions name of blocks that were deleted. */
   deletedBlocks: string[]
   /** Stored as they are: every reader cleans them. */

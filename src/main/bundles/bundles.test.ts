@@ -318,6 +318,21 @@ test('the other computers of a library get what a replace brings back', async (t
   assert.deepEqual(itemsOf(await exportText('team')), itemsOf(text))
 })
 
+test('a team’s file in the place of one’s own library reaches one’s computer that is in the team', async (t) => {
+  const desk = await openTestPc(t)
+  fillLibrary('team')
+  const text = await exportText('team')
+  await openTestPc(t, [])
+  await importBundleReplace(await read(t, text))
+  const lines = writeLines('local', 'ana', () => new Date().toISOString())
+  const names = () => getPrompts().map(({ name }) => name)
+  const there = names()
+  desk()
+  for (const line of lines) takeLine('local', line, 'ana')
+  assert.deepEqual([names().length, new Set(names())], [4, new Set(there)])
+  assert.equal(getPrompts('team').length, 4)
+})
+
 test('settings come along, but never open the library further, nor change this computer', async (t) => {
   openTestLibrary(t)
   const bundle = JSON.parse(await exportText())

@@ -134,11 +134,12 @@ function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<v
 
 /**
  * Ids that another library still uses get new ones; all others are kept. In a shared library, so do those that
- * other computers may have in another one, and what belongs to them.
+ * other computers may have in another one, and what belongs to them; in one's own, all that is a team's.
  */
 function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): Steps<ImportedIds> {
   const ids = new ImportedIds()
   const isShared = library.location !== null
+  const isTeams = bundle.ofTeam && library.kind === 'personal'
   for (const { list, table } of BUNDLE_KINDS) {
     const named = bundleIds(bundle, list)
     const taken = db
@@ -148,7 +149,8 @@ function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): St
     const foreign = isShared
       ? [...idsFromElsewhere(db, library.id, table, named), ...belongings(bundle[list], ids)]
       : []
-    for (const id of new Set([...taken, ...foreign])) ids.set(list, id, randomUUID())
+    const renewed = isTeams ? named : [...taken, ...foreign]
+    for (const id of new Set(renewed)) ids.set(list, id, randomUUID())
     yield
   }
   return ids

@@ -48,6 +48,7 @@ export function* validateBundle(value: unknown, source: BundleSource = 'file'): 
     bundle[kind.list] = yield* checkEntries(kind, bundle, source)
     if (source === 'file') kind.checkTogether?.(bundle)
   }
+  bundle.ofTeam = value.ofTeam === true
   bundle.deletedBlocks = textsOf(value.deletedBlocks)
   bundle.aiRuns = checkAiRuns(aiRuns, source)
   return bundle

@@ -53,6 +53,7 @@ export async function writeWorkspaceBundle(
   await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
   await writeProperty(out, 'exportedAt', new Date().toISOString())
   await writeProperty(out, 'appVersion', APP_VERSION)
+  if (libraryId !== PERSONAL_LIBRARY_ID) await writeProperty(out, 'ofTeam', true)
   for (const kind of BUNDLE_KINDS) {
     let isBegun = false
     const begin = () => {
