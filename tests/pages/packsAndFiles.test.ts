@@ -39,6 +39,13 @@ test('a newcomer copies a first prompt by keyboard alone', async (t) => {
   const { keyboard } = page
   await page.getByRole('dialog', { name: 'How would you like to start?' }).waitFor()
   await reaches(page, 'Start simple')
+  await page.route('**/settings', (route) =>
+    route.request().method() === 'PATCH' ? route.abort() : route.fallback(),
+  )
+  await keyboard.press('Enter')
+  await page.getByText('That didn’t work. Try again.', { exact: true }).waitFor()
+  await page.unrouteAll()
+  await reaches(page, 'Start simple')
   await keyboard.press('Enter')
   await page
     .getByText('The Starter pack adds 20 blocks, 4 prompts and 16 sample variables')
