@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { type Block, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { MovePlan } from '../../../shared/schemas/itemChanges.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -58,8 +58,8 @@ interface MoveItemFieldsProps {
   currentLibraryIds: readonly string[]
   /** Where it may go to. What lies in several libraries goes within one of those. */
   libraries?: readonly NamedLibrary[] | undefined
-  /** Names the blocks that have to go along into a library. */
-  blocksThatMustMove?: (libraryId: string) => string[]
+  /** The blocks that have to go along into a library. */
+  blocksThatMustMove?: (libraryId: string) => Block[]
   /** Tells what else goes along into a library. */
   planMove?: (libraryId: string) => Promise<MovePlan>
   onMove: (folderId: string | null, libraryId: string, along?: GoingAlong) => Promise<void>
@@ -87,7 +87,7 @@ function MoveItemFields({
   const libraryId = chosenLibraryId ?? startLibraryId
   const [folderId, setFolderId] = useState(currentFolderId)
   /** The blocks that the person is asked about. */
-  const [blockNames, setBlockNames] = useState<string[]>([])
+  const [blocks, setBlocks] = useState<Block[]>([])
   const { run, running, problem } = useRequest()
 
   const hasLibraryChoice = isInSeveral || (mode === 'move' && libraries.length > 1)
@@ -115,20 +115,20 @@ function MoveItemFields({
       onClose()
     })
   function submit() {
-    const names = leavesLibrary ? (blocksThatMustMove?.(libraryId) ?? []) : []
-    setBlockNames(names)
-    if (names.length === 0) move()
+    const following = leavesLibrary ? (blocksThatMustMove?.(libraryId) ?? []) : []
+    setBlocks(following)
+    if (following.length === 0) move()
   }
 
-  if (blockNames.length > 0) {
+  if (blocks.length > 0) {
     return (
       <BlocksGoAlong
-        names={blockNames}
+        blocks={blocks}
         itemName={itemName}
         libraryName={libraryName}
         running={running}
         problem={problem}
-        onBack={() => setBlockNames([])}
+        onBack={() => setBlocks([])}
         onMove={move}
       />
     )
@@ -197,7 +197,7 @@ function MoveItemFields({
 }
 
 interface BlocksGoAlongProps {
-  names: readonly string[]
+  blocks: readonly Block[]
   itemName: string
   libraryName: string
   running: boolean
@@ -207,7 +207,7 @@ interface BlocksGoAlongProps {
 }
 
 function BlocksGoAlong({
-  names,
+  blocks,
   itemName,
   libraryName,
   running,
@@ -215,7 +215,8 @@ function BlocksGoAlong({
   onBack,
   onMove,
 }: BlocksGoAlongProps) {
-  const isOne = names.length === 1
+  const { libraryName: nameOf } = useLibraries()
+  const isOne = blocks.length === 1
   return (
     <>
       <DialogHeader>
@@ -226,8 +227,12 @@ function BlocksGoAlong({
         </DialogDescription>
       </DialogHeader>
       <ul className="-my-1 max-h-48 list-disc overflow-y-auto pl-5 wrap-anywhere">
-        {names.map((name) => (
-          <li key={name}>{name}</li>
+        {blocks.map((block) => (
+          <li key={block.id}>
+            {block.name}
+            {block.libraryId !== PERSONAL_LIBRARY_ID &&
+              ` (the others in ${nameOf(block.libraryId)} lose it)`}
+          </li>
         ))}
       </ul>
       <p className="text-text-2">
@@ -239,7 +244,7 @@ function BlocksGoAlong({
           Back
         </Button>
         <Button busy={running} onClick={onMove}>
-          Move {names.length + 1} items
+          Move {blocks.length + 1} items
         </Button>
       </DialogFooter>
     </>

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { blockToEntry, promptToEntry } from '../entries/entries.ts'
 import { testBlock, testPrompt } from '../entries/testItems.ts'
-import { canReparent, namesOfBlocksToTakeAlong } from './folderRules.ts'
+import { blocksToTakeAlong, canReparent } from './folderRules.ts'
 
 const folder = (id: string, parentId: string | null) => ({ id, name: id, parentId }) as Folder
 const FOLDERS = [folder('work', null), folder('drafts', 'work'), folder('old', 'drafts')]
@@ -37,6 +37,6 @@ test('a prompt takes its blocks along into a team library, but for those that mo
     promptToEntry(testPrompt('text', { saveMode: 'static', blockRefs: [ref('old')] })),
     blockToEntry(blocks[1]!),
   ]
-  assert.deepEqual(namesOfBlocksToTakeAlong(entries, blocks, 'team'), ['shared'])
-  assert.deepEqual(namesOfBlocksToTakeAlong(entries, blocks, PERSONAL_LIBRARY_ID), [])
+  assert.deepEqual(blocksToTakeAlong(entries, blocks, 'team'), [blocks[0]])
+  assert.deepEqual(blocksToTakeAlong(entries, blocks, PERSONAL_LIBRARY_ID), [])
 })

@@ -34,25 +34,25 @@ export function isEmptyFolder({ folders, blocks, prompts }: FolderContents): boo
 }
 
 /**
- * The names of the blocks that have to follow these prompts into a library: a prompt in a
+ * The blocks that have to follow these prompts into a library: a prompt in a
  * team library can only use blocks of that library.
  */
-export function namesOfBlocksToTakeAlong(
+export function blocksToTakeAlong(
   entries: readonly ArtifactEntry[],
   blocks: readonly Block[],
   libraryId: string,
-): string[] {
+): Block[] {
   if (libraryId === PERSONAL_LIBRARY_ID) return []
   const byId = new Map(blocks.map((block) => [block.id, block]))
   const moving = new Set(entries.filter(({ kind }) => kind === 'block').map(({ id }) => id))
-  const names = new Set<string>()
+  const found = new Set<Block>()
   for (const entry of entries) {
     if (entry.kind === 'block' || entry.data.saveMode !== 'dynamic') continue
     for (const { blockId } of entry.data.blockRefs ?? []) {
       const block = byId.get(blockId)
       if (!block || block.scopedToPromptId || moving.has(blockId)) continue
-      if (block.libraryId !== libraryId) names.add(block.name)
+      if (block.libraryId !== libraryId) found.add(block)
     }
   }
-  return [...names]
+  return [...found]
 }

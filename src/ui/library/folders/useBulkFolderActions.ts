@@ -8,7 +8,7 @@ import { type ArtifactEntry, entryKey, entryRef } from '../entries/entries.ts'
 import { blocksToSearch } from '../entries/entrySearch.ts'
 import { folderSelectionKey, refusalMessage, toggleKey } from '../entries/selection.ts'
 import { bulkActions } from './bulkActions.ts'
-import { namesOfBlocksToTakeAlong } from './folderRules.ts'
+import { blocksToTakeAlong } from './folderRules.ts'
 import type { GoingAlong } from './MoveItemDialog.tsx'
 import {
   type FolderAction,
@@ -109,7 +109,7 @@ export function useBulkFolderActions(scopeKey: string) {
     planMove: (libraryId: string) =>
       apiClient.items.planMove((folderAction?.entries ?? []).map(entryRef), libraryId),
     blocksThatMustMove: (libraryId: string) =>
-      namesOfBlocksToTakeAlong(
+      blocksToTakeAlong(
         folderAction?.entries ?? [],
         blocksToSearch(lists.blocks, lists.archivedBlocks),
         libraryId,
