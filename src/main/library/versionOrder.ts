@@ -8,7 +8,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { afterTime } from '../storage/schema/partTimes.ts'
 
 /** In the place of a version's id, for an item that is like none. */
-const PRESENT = 'present'
+export const PRESENT = 'present'
 
 type Origin = {
   id: string

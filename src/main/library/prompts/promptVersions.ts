@@ -29,7 +29,7 @@ import {
   snapshotEmbeddedBlocks,
 } from '../blocks/embeddedBlocks.ts'
 import { UnreadableError } from '../unreadable.ts'
-import { currentFirst, presentOrigin } from '../versionOrder.ts'
+import { currentFirst, PRESENT, presentOrigin } from '../versionOrder.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import {
   findStoredPrompt,
@@ -40,6 +40,7 @@ import {
 } from './promptRows.ts'
 import { promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { getPrompt } from './prompts.ts'
+import { capturePromptVersion } from './promptVersionCapture.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
 import { snapshotFiles } from './skillFileStore.ts'
 import { textOfKind } from './textOfKind.ts'
@@ -124,6 +125,10 @@ export function restorePromptVersion(
     assertCanWrite(db, libraryId)
     const { embeddedBlocks, ...words } = readVersion(db, version)
     if (words.unreadable) throw new UnreadableError(DAMAGED_VERSION)
+    // Made of two changes, the present words stand in no version: without one, there is no way back.
+    if (getPromptVersions(promptId, libraryId)[0]?.id === PRESENT) {
+      capturePromptVersion(db, promptId, stored, stored.updatedAt)
+    }
     const next = restoredPrompt(stored, version, words)
     // A text that is lost is no reason to keep the blocks from coming back, or the other way round.
     if (next.saveMode === stored.saveMode) keepUnreadable(db, next, stored)

@@ -18,7 +18,7 @@ import {
   setPromptArchived,
   updatePrompt,
 } from '../../library/prompts/prompts.ts'
-import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
+import { getPromptVersions, restorePromptVersion } from '../../library/prompts/promptVersions.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { readFilesWithText } from '../../library/prompts/skillFileStore.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
@@ -348,6 +348,10 @@ test('the history begins with what the item shows, which may be made of two chan
     const [{ name, staticText, unreadable }] = getPromptVersions(prompt, LIBRARY)
     assert.deepEqual([name, staticText, unreadable], ['desk', 'laptop', undefined])
   }
+  const first = getPromptVersions(prompt, LIBRARY).at(-1)!
+  restorePromptVersion(prompt, first.id, LIBRARY)
+  const [, joined] = getPromptVersions(prompt, LIBRARY)
+  assert.deepEqual([joined.name, joined.staticText], ['desk', 'laptop'], 'there is a way back')
 
   // Saved by a clock that is behind, it still comes first, and isn't older than the others.
   getDb().exec("UPDATE block_versions SET created_at = '2040-01-01T00:00:00.000Z'")
