@@ -68,15 +68,24 @@ function emptySentence(label: string, end: AnswerEnd): string {
   }
 }
 
+/** To carry on would end the same. */
+const CUT_CALL_NOTE =
+  'My reply ran out of room while I was writing to your library, so that was not saved. Ask for a shorter text, or for less at once.'
+
 /** The last words of a chat's reply that isn't whole, or still meant to do something. */
 export function endingNote(
   provider: AiProviderId,
   end: AnswerEnd,
-  { hasTools, endsWithCalls }: { hasTools: boolean; endsWithCalls: boolean },
+  {
+    hasTools,
+    endsWithCalls,
+    isCallCut,
+  }: { hasTools: boolean; endsWithCalls: boolean; isCallCut: boolean },
 ): string | null {
   const { label } = AI_PROVIDERS[provider]
   switch (end) {
     case 'outOfRoom':
+      if (isCallCut) return CUT_CALL_NOTE
       return hasTools
         ? 'My reply ran out of room before I finished, so some of what I described was not done. Say "continue" and I will carry on.'
         : 'My reply ran out of room before I finished. Say "continue" and I will carry on.'

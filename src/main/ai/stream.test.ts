@@ -157,6 +157,19 @@ for (const [what, answers, end] of [
   })
 }
 
+test('a call that ran out of room isn’t made again and again', async (t) => {
+  const server = await openTestProviders(t)
+  const cut = { says: [{ call: 'find', input: { word: 1 } }], finish: 'length' as const }
+  server.play(cut, cut)
+  const { tools } = noteTools()
+  const { text } = await read({ ...request, provider: 'openai-compatible', tools, maxSteps: 5 })
+  assert.match(
+    text,
+    /^My reply ran out of room while I was writing to your library, so that was not/,
+  )
+  assert.equal(server.requests.length, 1)
+})
+
 test('Anthropic reads deferred tools once an answer names them', async (t) => {
   const server = await openTestProviders(t)
   const { tools } = noteTools()

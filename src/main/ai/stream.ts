@@ -93,10 +93,12 @@ async function* askModel(
         if (piece !== '') yield piece
       } else if (part.type === 'start-step') {
         answer.endsWithCalls = false
+        answer.isCallCut = false
         thoughts = new ThoughtFilter(request)
       } else if (part.type === 'tool-call') {
         answer.hasCalls = true
         answer.endsWithCalls = true
+        answer.isCallCut = part.invalid === true
         // After its tools, the model has more to read.
         wait(timeoutMs)
       } else if (part.type === 'finish-step') {
@@ -114,9 +116,10 @@ async function* askModel(
     if (answer.finishReason === 'interrupted') throw new BrokenOffError()
     const whole = result(false)
     checkAnswer({ ...request, allowEmpty: request.allowEmpty || answer.hasCalls }, whole)
-    const { endsWithCalls } = answer
+    const { endsWithCalls, isCallCut } = answer
     const isReply = hasTools || 'messages' in request
-    const note = isReply && endingNote(request.provider, whole.end, { hasTools, endsWithCalls })
+    const note =
+      isReply && endingNote(request.provider, whole.end, { hasTools, endsWithCalls, isCallCut })
     if (note) yield answer.end(note)
     return result(false)
   } catch (error) {
@@ -152,7 +155,14 @@ async function openParts(
   return streamText({
     ...options,
     tools: toToolSet(request, calls, { jsonSchema }),
-    stopWhen: isStepCount(maxSteps),
+    // A call that ran out of room would do so again, and be paid for each time.
+    stopWhen: [
+      isStepCount(maxSteps),
+      ({ steps }) => {
+        const last = steps.at(-1)
+        return last?.finishReason === 'length' && last.toolCalls.some(({ invalid }) => invalid)
+      },
+    ],
     prepareStep() {
       const names = activeTools?.()
       return { activeTools: names, toolOrder: names }
@@ -179,6 +189,8 @@ class Answer {
   hasCalls = false
   /** Nobody has answered what the tools of the last step found. */
   endsWithCalls = false
+  /** Where it ran out of room: before its last call was written. */
+  isCallCut = false
   isNewStep = false
   /** Where the words of each step begin. */
   readonly #steps = [0]
