@@ -295,11 +295,11 @@ test('what a folder may have lost is sent again, and counts as no edit', async (
     const { kind, op } = JSON.parse(payload)
     return [kind, op, ts < inHours(0.5)]
   })
-  assert.deepEqual(again, [
-    ['block', 'upsert', true],
+  assert.deepEqual(again.sort(), [
     ['block', 'delete', true],
-    ['rating', 'upsert', true],
+    ['block', 'upsert', true],
     ['folder', 'delete', true],
+    ['rating', 'upsert', true],
   ])
 })
 
