@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { appFetch } from '../../http.ts'
+import { withinOutputLimit } from './outputLimit.ts'
 
 /** A provider that asks for more has to be tried again by the person, who learns why. */
 const LONGEST_RETRY_WAIT_MS = 10_000
@@ -9,7 +10,9 @@ const NO_MONEY = /\binsufficient_quota\b/
 
 /** The requests of the client library to every provider but the local model. */
 export const providerFetch: typeof fetch = async (input, init) => {
-  const response = await appFetch(input, { ...init, redirect: 'manual' })
+  const response = await withinOutputLimit(String(input), init?.body, (body) =>
+    appFetch(input, { ...init, body, redirect: 'manual' }),
+  )
   if (response.ok) return withRefusalInIt(response)
   return response.status < 400 ? notFollowed(response) : withoutVainRetry(response)
 }
