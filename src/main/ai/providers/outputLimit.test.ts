@@ -1,42 +1,59 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { outputLimitIn, withinOutputLimit } from './outputLimit.ts'
+import { wishIn, withinOutputLimit } from './outputLimit.ts'
 
-for (const [refusal, limit] of [
-  ['Invalid max_tokens value, the valid range of max_tokens is [1, 8192]', 8192],
+const OTHER_NAME =
+  "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead."
+const LESS = 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]'
+
+for (const [refusal, wish] of [
+  [OTHER_NAME, { field: 'max_completion_tokens' }],
+  [LESS, { most: 8192 }],
   [
     'max_tokens is too large: 16000. This model supports at most 4096 completion tokens, whereas you provided 16000.',
-    4096,
+    { most: 4096 },
   ],
   [
     'max_tokens: 64000 > 32000, which is the maximum allowed number of output tokens for a-model-20260101',
-    32000,
+    { most: 32000 },
   ],
-  ['`max_tokens` must be less than or equal to `8192`, the maximum value for this model', 8192],
+  [
+    '`max_tokens` must be less than or equal to `8192`, the maximum value for this model',
+    { most: 8192 },
+  ],
   [
     "'max_tokens' is too large: 16000. This model's maximum context length is 4096 tokens and your request has 1000 input tokens (16000 > 4096 - 1000).",
-    null,
+    {},
   ],
-  ["Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead. (code 400)", null],
-  ['You can send at most 1000 requests a day.', null],
+  ['You can send at most 1000 requests a day.', {}],
 ] as const) {
-  test(`how much a model may write: ${refusal}`, () => assert.equal(outputLimitIn(refusal), limit))
+  test(`how a server wants to be asked: ${refusal}`, () => assert.deepEqual(wishIn(refusal), wish))
 }
 
-test('a model that writes less at once is asked for that much, and from then on at once', async () => {
-  const asked: unknown[] = []
-  const send = (model: string) =>
-    withinOutputLimit(
-      'http://server/v1',
-      JSON.stringify({ model, max_tokens: 16000 }),
-      async (body) => {
-        asked.push(JSON.parse(String(body)).max_tokens)
-        if (asked.at(-1) !== 16000 || model === 'large') return new Response('OK')
-        return new Response('the valid range of max_tokens is [1, 8192]', { status: 400 })
-      },
-    )
-  for (const model of ['small', 'small', 'large']) {
-    assert.equal(await (await send(model)).text(), 'OK')
+test('a server is asked as it wants to be, and from then on at once', async () => {
+  const asked: string[] = []
+  async function send(model: string, tokens: number) {
+    const body = JSON.stringify({ model, max_tokens: tokens })
+    const answer = await withinOutputLimit('http://server/v1', body, async (body) => {
+      const { model: _, ...sent } = JSON.parse(String(body))
+      asked.push(JSON.stringify(sent))
+      if (model === 'usual') return new Response('OK')
+      if (sent.max_tokens) return new Response(OTHER_NAME, { status: 400 })
+      const isLess = sent.max_completion_tokens <= 8192
+      return isLess ? new Response('OK') : new Response(LESS, { status: 400 })
+    })
+    assert.equal(await answer.text(), 'OK')
   }
-  assert.deepEqual(asked, [16000, 8192, 8192, 16000])
+  await send('other', 256)
+  await send('other', 16000)
+  await send('other', 16000)
+  await send('usual', 16000)
+  assert.deepEqual(asked, [
+    '{"max_tokens":256}',
+    '{"max_completion_tokens":256}',
+    '{"max_completion_tokens":16000}',
+    '{"max_completion_tokens":8192}',
+    '{"max_completion_tokens":8192}',
+    '{"max_tokens":16000}',
+  ])
 })
