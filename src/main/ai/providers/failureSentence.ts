@@ -138,9 +138,11 @@ function connectionProblem({ name, message, cause, statusCode }: ClientError): s
 function plainErrorFrom(answer: unknown): string | null {
   if (Array.isArray(answer)) return plainErrorFrom(answer[0])
   if (!isPlainObject(answer)) return null
-  const { error, message, detail } = answer
-  const texts = [error, message, detail].filter((text) => typeof text === 'string')
-  return texts.map((text) => text.trim()).find((text) => text !== '') ?? plainErrorFrom(error)
+  const { error, message, detail, msg } = answer
+  const texts = [error, message, detail, msg].filter((text) => typeof text === 'string')
+  return (
+    texts.map((text) => text.trim()).find((text) => text !== '') ?? plainErrorFrom(error ?? detail)
+  )
 }
 
 function shorten(text: string, max: number): string {

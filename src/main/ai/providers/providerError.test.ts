@@ -81,6 +81,14 @@ for (const [what, error, expected, more] of [
     'API key not valid.',
   ],
   [
+    'a refusal of one field',
+    failure('Unprocessable Entity', {
+      statusCode: 422,
+      responseBody: '{"detail":[{"loc":["body","model"],"msg":"Field required"}]}',
+    }),
+    'Field required',
+  ],
+  [
     'a place that isn’t there',
     failure('Not Found', { statusCode: 404, responseBody: '{"detail":"Not Found"}' }),
     'xAI (Grok) returned an error (HTTP 404: Not Found).',

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { appFetch } from '../../http.ts'
-import { withinOutputLimit } from './outputLimit.ts'
+import { asWished } from './serverWishes.ts'
 
 /** A provider that asks for more has to be tried again by the person, who learns why. */
 const LONGEST_RETRY_WAIT_MS = 10_000
@@ -10,7 +10,7 @@ const NO_MONEY = /\binsufficient_quota\b/
 
 /** The requests of the client library to every provider but the local model. */
 export const providerFetch: typeof fetch = async (input, init) => {
-  const response = await withinOutputLimit(String(input), init?.body, (body) =>
+  const response = await asWished(String(input), init?.body, (body) =>
     appFetch(input, { ...init, body, redirect: 'manual' }),
   )
   if (response.ok) return withRefusalInIt(response)
