@@ -170,7 +170,7 @@ test('a site that can’t be reached is told until it can', async (t) => {
     page.addEventListener('loadstop', () => { ends += 1 })
     page.src = 'http://127.0.0.1:1/'`)
   // The browser soon tries again by itself, in vain.
-  await until(window, 'ends === 2')
+  await until(window, 'ends >= 2')
   assert.equal(await window.evaluate(isTold), true)
   await window.evaluate(`page.src = '${site}/'`)
   await until(window, `!${isTold}`)

@@ -27,9 +27,10 @@ test('a screen that stays mounted and is never still takes nobody’s text or ke
   // It keeps its text when it is left, so it asks nothing.
   await link('Archive').click()
   await message.fill('Half a message')
-  await page.getByRole('button', { name: 'Ask soon' }).click()
+  await page.getByRole('button', { name: 'Ask later' }).click()
   await keyboard.press('Control+1')
   await heading('Blocks').waitFor()
+  await page.evaluate(() => void window.dispatchEvent(new Event('test:ask')))
   await waitForDrawings()
   assert.equal(await page.getByText('May I?').isVisible(), false)
 

@@ -37,7 +37,10 @@ function RestlessScreen() {
     discardLabel: 'Discard Message',
   })
   const request = useScreenRequest('archive')
-  const [asksAt, setAsksAt] = useState(Number.POSITIVE_INFINITY)
+  const [isAsking, setIsAsking] = useState(false)
+  /** When the test says so. */
+  const askLater = () =>
+    window.addEventListener('test:ask', () => setIsAsking(true), { once: true })
 
   return (
     <div onFocusCapture={noteFocus}>
@@ -47,10 +50,10 @@ function RestlessScreen() {
         value={message}
         onChange={(event) => setMessage(event.target.value)}
       />
-      <Button onClick={() => setAsksAt(drawings + 3)}>Ask soon</Button>
+      <Button onClick={askLater}>Ask later</Button>
       <output aria-label="Drawings">{drawings}</output>
       <output aria-label="Answered">{answered}</output>
-      <Dialog open={drawings >= asksAt} onOpenChange={() => setAsksAt(Number.POSITIVE_INFINITY)}>
+      <Dialog open={isAsking} onOpenChange={setIsAsking}>
         <DialogContent aria-describedby={undefined}>
           <DialogTitle>May I?</DialogTitle>
         </DialogContent>
