@@ -54,7 +54,8 @@ test('what is begun goes where it was begun, wherever the person looks meanwhile
   ] as const) {
     await press(page, 'Sales')
     await goTo(page, screen)
-    if (screen !== 'Build') await begin()
+    if (screen === 'Build') await page.getByText('Filtered in the sidebar').waitFor()
+    else await begin()
     await page.getByText(EVERYONE).waitFor()
     await press(page, 'Personal')
     await page.getByText(EVERYONE).waitFor({ state: 'detached' })

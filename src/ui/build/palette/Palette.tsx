@@ -17,7 +17,6 @@ interface PaletteProps {
   /** That of the set. */
   libraryId: string
   /** Always the same function. */
-  /** Always the same function. */
   onAdd: (kind: EntityType, id: string) => void
 }
 
@@ -73,7 +72,7 @@ function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
             {sorting}
           </div>
         )}
-        <SidebarFilterNote />
+        <SidebarFilterNote isSet={isSet} />
       </div>
       <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
         {palette.pageRows.map((entry) => (
