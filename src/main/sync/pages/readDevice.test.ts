@@ -367,7 +367,7 @@ test('an edit of what was taken home isn’t forgotten where an older deletion i
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'text' }, TEAM)
   await sync()
   const { payload } = written()[0].lines.at(-1)!
-  const ts = new Date().toISOString()
+  const ts = new Date(Date.now() - 1).toISOString() // before it is taken, also in the same millisecond
   moveBlock(id, 'local')
   await sync()
   const edit = { ...payload, changedAt: { others: ts }, changedFrom: {} }

@@ -160,8 +160,8 @@ test('a line has the time of its edit, later only than what was known of the ite
   danPc.send('2031-01-10-0001')
   assert.deepEqual(await sync(), ['clock'])
   const madeAt = (name: string, at: string) => {
-    createFolder({ name, parentId: null }, TEAM)
-    getDb().prepare("UPDATE sync_outbox SET created_at = ? WHERE created_at < '2031'").run(at)
+    const { id } = createFolder({ name, parentId: null }, TEAM)
+    getDb().prepare('UPDATE sync_outbox SET created_at = ? WHERE item_id = ?').run(at, id)
   }
   madeAt('while the folder was away', '2031-01-02T00:00:00.000Z')
   madeAt('while the clock was ahead', '2032-01-01T00:00:00.000Z')
