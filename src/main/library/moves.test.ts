@@ -272,7 +272,8 @@ test('what is linked stays in one library', (t) => {
   ] as const) {
     assert.throws(() => movePrompt(id, red), { code, message })
     const { refusal } = planMove([{ entityType: 'prompt', id }], red)
-    assert.ok(refusal && (refusal === message || refusal.match(message)), 'said before the move')
+    assert.ok(refusal?.match(message), 'said before the move')
+    assert.match(String(refusal), /move them together\.$/)
   }
   const together = [setId, step.id].map((id) => ({ entityType: 'prompt' as const, id }))
   assert.equal(planMove(together, red).refusal, null)

@@ -127,8 +127,11 @@ export function refusalOfMove(entityType: EntityType, id: string, targetId: stri
     }
     return null
   } catch (error) {
-    if (error instanceof AppError) return error.message
-    throw error
+    if (!(error instanceof AppError)) throw error
+    const isLinked = error.code === 'PROMPT_SET_LINK' || error.code === 'SKILL_FILE_LINK'
+    return isLinked
+      ? `${error.message} Or select all of them, and move them together.`
+      : error.message
   }
 }
 
