@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ModelAnswer } from '../../../tests/support/modelServer.ts'
 import { AI_PROVIDERS, KEYED_AI_PROVIDER_IDS } from '../../shared/ai/providers.ts'
+import { answerEnd } from './answerEnd.ts'
 import type { StreamRequest } from './requests.ts'
 import { openGenerateStream } from './stream.ts'
 import { openTestProviders } from './testProviders.ts'
@@ -72,6 +73,19 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
       }
     })
   }
+}
+
+for (const [reason, end] of [
+  ['model_length', 'outOfRoom'],
+  ['max_tokens', 'outOfRoom'],
+  ['insufficient_system_resource', 'brokenOff'],
+  ['error', 'brokenOff'],
+  ['abort', 'brokenOff'],
+  ['eos_token', 'whole'],
+  ['', 'whole'],
+] as const) {
+  test(`an answer of one’s own server that ends with "${reason}": ${end}`, () =>
+    assert.equal(answerEnd('openai-compatible', 'other', reason), end))
 }
 
 test('models that think get room for it, and in a rewrite little to think about', async (t) => {

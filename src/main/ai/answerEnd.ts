@@ -23,10 +23,17 @@ export function answerEnd(
     case 'error':
       return 'brokenOff'
     case 'other':
-      return KNOWN_REASONS.includes(provider) ? 'brokenOff' : 'whole'
+      return KNOWN_REASONS.includes(provider) ? 'brokenOff' : endNamed(rawReason)
     default:
       return 'whole'
   }
+}
+
+/** Half an answer must not pass for a whole one because its server has a word of its own for that. */
+function endNamed(reason = ''): AnswerEnd {
+  if (/length|max_?tokens/i.test(reason)) return 'outOfRoom'
+  if (/filter|safety/i.test(reason)) return 'filtered'
+  return /error|abort|cancel|insufficient|interrupt|time_?out/i.test(reason) ? 'brokenOff' : 'whole'
 }
 
 /** Refuses an answer that the request can't do with. */
