@@ -350,7 +350,9 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await page.getByRole('button', { name: 'Join from another computer', exact: true }).click()
   await page.getByRole('link', { name: 'How do I add my other computer?' }).click()
   await page.getByRole('dialog', { name: 'Help', exact: true }).waitFor()
-  await page.clock.runFor('05:01')
+  // Nor does it matter when the clock is put right.
+  await page.clock.setSystemTime(Date.now() - 3_600_000)
+  await page.clock.runFor('05:10')
   await password.fill('open')
   await page.keyboard.press('Enter')
   await password.waitFor({ state: 'detached' })

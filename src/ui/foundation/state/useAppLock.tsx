@@ -64,7 +64,11 @@ function useIdleTimer(minutes: number | null, onIdle: () => void) {
     function noteActivity() {
       if (!isIdle()) lastActivity = Date.now()
     }
-    const timer = setInterval(() => isIdle() && answerIdle(), 1000)
+    const timer = setInterval(() => {
+      // A clock that is set back must not keep the window open for longer.
+      lastActivity = Math.min(lastActivity, Date.now())
+      if (isIdle()) answerIdle()
+    }, 1000)
     // The window hears nothing of what is done in a web tab.
     const stopWebInput = window.brindleWick?.web.onInput(noteActivity)
     for (const event of ACTIVITY) {
