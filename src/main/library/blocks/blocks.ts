@@ -185,7 +185,8 @@ export function updateBlock(
   const newFolder = next.folderId !== stored.folderId
   // Rating and favourite are the person's own marks: they change neither time nor author.
   const content = newWords || newFolder
-  if (content) next.updatedAt = timeOfEdit(stored.updatedAt)
+  const now = new Date().toISOString()
+  if (content) next.updatedAt = timeOfEdit(stored.updatedAt, now)
 
   withItemTransaction(db, () => {
     assertCanWrite(db, libraryId, { content: content || tagsMoved(next.tags, stored.tags) })
@@ -200,14 +201,9 @@ export function updateBlock(
     )
     if (content) stampRow(db, 'blocks', id)
     if (!newWords) return
-    captureBlockVersion(db, id, next, next.updatedAt, marker)
+    captureBlockVersion(db, id, next, now, marker)
     if (next.scopedToPromptId !== null) {
-      capturePromptVersionForEmbeddedBlockOwner(
-        db,
-        next.scopedToPromptId,
-        libraryId,
-        next.updatedAt,
-      )
+      capturePromptVersionForEmbeddedBlockOwner(db, next.scopedToPromptId, libraryId, now)
     }
   })
   return savedBlock(next)

@@ -43,8 +43,8 @@ export function newEmbeddedBlock(owner: Owner, words: BlockWords, now: string): 
 
 /** Writes a change that was made through the prompt; new words make a version of the block. */
 export function updateEmbeddedBlock(db: DatabaseSync, next: Block, stored: Block) {
-  const { id, name, type, tags, scopedToPromptId } = next
-  const updatedAt = timeOfEdit(stored.updatedAt, next.updatedAt)
+  const { id, name, type, tags, scopedToPromptId, updatedAt: now } = next
+  const updatedAt = timeOfEdit(stored.updatedAt, now)
   const keepsText = next.content === stored.content && next.unreadable === stored.unreadable
   const content = keepsText ? null : encryptString(next.content)
   db.prepare(`
@@ -53,7 +53,7 @@ export function updateEmbeddedBlock(db: DatabaseSync, next: Block, stored: Block
     WHERE id = ?`).run(
     ...[name, type, content, JSON.stringify(tags), scopedToPromptId, updatedAt, id],
   )
-  if (wordsChanged(next, stored)) captureBlockVersion(db, id, next, updatedAt)
+  if (wordsChanged(next, stored)) captureBlockVersion(db, id, next, now)
 }
 
 /**
