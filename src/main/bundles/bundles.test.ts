@@ -318,18 +318,25 @@ test('the other computers of a library get what a replace brings back', async (t
   assert.deepEqual(itemsOf(await exportText('team')), itemsOf(text))
 })
 
-test('a team’s file in the place of one’s own library reaches one’s computer that is in the team', async (t) => {
+test('a team’s file in the place of one’s own library reaches one’s computers, in the team or not', async (t) => {
   const desk = await openTestPc(t)
   fillLibrary('team')
-  const text = await exportText('team')
+  const file = JSON.parse(await exportText('team'))
+  const phone = await openTestPc(t, [])
   await openTestPc(t, [])
-  await importBundleReplace(await read(t, text))
-  const lines = writeLines('local', 'ana', () => new Date().toISOString())
   const names = () => getPrompts().map(({ name }) => name)
+  // A file of an older version gives the items the ids that they have in the team.
+  const lines = []
+  for (const ofTeam of [undefined, true]) {
+    await importBundleReplace(await read(t, JSON.stringify({ ...file, ofTeam })))
+    lines.push(...writeLines('local', 'ana', () => new Date().toISOString()))
+  }
   const there = names()
-  desk()
-  for (const line of lines) takeLine('local', line, 'ana')
-  assert.deepEqual([names().length, new Set(names())], [4, new Set(there)])
+  for (const turn of [phone, desk]) {
+    turn()
+    for (const line of lines) takeLine('local', line, 'ana')
+    assert.deepEqual([names().length, new Set(names())], [4, new Set(there)])
+  }
   assert.equal(getPrompts('team').length, 4)
 })
 

@@ -8,8 +8,10 @@ import { parseBlockRefs, parsePromptIds } from '../storage/storedLists.ts'
  */
 export function moveGroups(db: DatabaseSync, promptIds: readonly string[]): string[][] {
   const prompts = db
-    .prepare(`SELECT id, block_ids, prompt_ids FROM prompts WHERE id ${IN_JSON_IDS}`)
-    .all(JSON.stringify(promptIds)) as Record<'id' | 'block_ids' | 'prompt_ids', string>[]
+    .prepare(`
+      SELECT id, CASE save_mode WHEN 'dynamic' THEN block_ids END AS blocks, prompt_ids AS steps
+      FROM prompts WHERE id ${IN_JSON_IDS}`)
+    .all(JSON.stringify(promptIds)) as { id: string; blocks: string | null; steps: string | null }[]
   const linked = db.prepare(`
     SELECT linked_prompt_id AS id FROM prompt_files
     WHERE prompt_id = ? AND linked_prompt_id IS NOT NULL`)
@@ -22,7 +24,7 @@ export function moveGroups(db: DatabaseSync, promptIds: readonly string[]): stri
     if (end !== id) next.set(id, end)
     return end
   }
-  for (const { id, block_ids: blocks, prompt_ids: steps } of prompts) {
+  for (const { id, blocks, steps } of prompts) {
     const named = [
       ...(parseBlockRefs(blocks) ?? []).map(({ blockId }) => blockId),
       ...(parsePromptIds(steps) ?? []),

@@ -9,6 +9,7 @@ import { createBlock, getBlock, getBlockVersions } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { libraryOfItem } from './libraryOfItem.ts'
+import { moveGroups } from './moveGroups.ts'
 import { planMove } from './movePlan.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
@@ -141,6 +142,8 @@ test('blocks that a text was built from once have nothing to do with it any more
   const block = newBlock('Private')
   const id = newPrompt('Letter', [block])
   updatePrompt(id, { saveMode: 'static', staticText: 'Dear' })
+  const builtOfIt = newPrompt('Built', [block])
+  assert.equal(moveGroups(getDb(), [id, builtOfIt]).length, 2, 'each moves by itself')
   assert.deepEqual(movePrompt(id, red, null, { includeBlocks: true })?.movedBlocks, [])
   assert.throws(() => updatePrompt(id, { saveMode: 'dynamic' }, red), { code: 'CROSS_LIBRARY_REF' })
   deletePrompt(id, red)

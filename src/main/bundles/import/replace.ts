@@ -80,8 +80,13 @@ function missingFrom(
 ): string[] {
   return db
     .prepare(`SELECT id FROM ${list} WHERE workspace_id = ? AND NOT id ${IN_JSON_IDS}`)
-    .all(library.id, idsJson(bundle[list]))
+    .all(library.id, idsJson(getsOwnIds(library, bundle) ? [] : bundle[list]))
     .map((row) => String(row.id))
+}
+
+/** One's other computers may be in the team that a file is from, and have its items there. */
+function getsOwnIds(library: Library, bundle: Bundle): boolean {
+  return bundle.ofTeam && library.kind === 'personal'
 }
 
 const DELETED_AT_ONCE = 200
@@ -139,7 +144,6 @@ function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<v
 function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): Steps<ImportedIds> {
   const ids = new ImportedIds()
   const isShared = library.location !== null
-  const isTeams = bundle.ofTeam && library.kind === 'personal'
   for (const { list, table } of BUNDLE_KINDS) {
     const named = bundleIds(bundle, list)
     const taken = db
@@ -149,7 +153,7 @@ function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): St
     const foreign = isShared
       ? [...idsFromElsewhere(db, library.id, table, named), ...belongings(bundle[list], ids)]
       : []
-    const renewed = isTeams ? named : [...taken, ...foreign]
+    const renewed = getsOwnIds(library, bundle) ? named : [...taken, ...foreign]
     for (const id of new Set(renewed)) ids.set(list, id, randomUUID())
     yield
   }
