@@ -17,7 +17,8 @@ function blockChange(deletedAt: string | null) {
 }
 
 for (const [what, daysBefore, lastDay] of [
-  ['a deletion that arrives late can be taken back for 30 days from then', [0], 30],
+  // Half a day: a start in the very millisecond in which the library was joined wouldn't count.
+  ['a deletion that arrives late can be taken back for 30 days from then', [0.5], 30],
   ['what was deleted long before this computer joined goes soon', [], 0],
 ] as const) {
   test(what, async (t) => {
