@@ -20,7 +20,7 @@ export function clickWhatWasPressed() {
       const { target, clientX, clientY } = event
       const isAround = target instanceof Node && target !== pressed && target.contains(pressed)
       const isStill = Math.hypot(clientX - place.x, clientY - place.y) < DRAGGED_PX
-      if (!isAround || !isStill || !pressed || isOver(pressed, place)) return
+      if (!isAround || !isStill || !pressed || isOver(pressed, place) || !isInReach(pressed)) return
       event.preventDefault()
       event.stopImmediatePropagation()
       pressed.dispatchEvent(new MouseEvent('click', event))
@@ -36,4 +36,11 @@ const DRAGGED_PX = 4
 function isOver(control: Element, { x, y }: { x: number; y: number }): boolean {
   const { left, right, top, bottom } = control.getBoundingClientRect()
   return x >= left && x <= right && y >= top && y <= bottom
+}
+
+/** Not where another screen, the lock or a dialog has come in front of it meanwhile. */
+function isInReach(control: Element): boolean {
+  const isHeldBack =
+    control.closest('[inert]') || getComputedStyle(control).pointerEvents === 'none'
+  return !isHeldBack && control.checkVisibility()
 }
