@@ -138,8 +138,9 @@ function connectionProblem({ name, message, cause, statusCode }: ClientError): s
 function plainErrorFrom(answer: unknown): string | null {
   if (Array.isArray(answer)) return plainErrorFrom(answer[0])
   if (!isPlainObject(answer)) return null
-  const { error, message, detail, msg } = answer
-  const texts = [error, message, detail, msg].filter((text) => typeof text === 'string')
+  const { message, error, detail, msg } = answer
+  // Beside a message, the error may only be the name of the status.
+  const texts = [message, error, detail, msg].filter((text) => typeof text === 'string')
   return (
     texts.map((text) => text.trim()).find((text) => text !== '') ?? plainErrorFrom(error ?? detail)
   )

@@ -89,6 +89,14 @@ for (const [what, error, expected, more] of [
     'Field required',
   ],
   [
+    'a reason beside the name of the status',
+    failure('Bad Request', {
+      statusCode: 400,
+      responseBody: '{"statusCode":400,"error":"Bad Request","message":"The model is unknown."}',
+    }),
+    'The model is unknown.',
+  ],
+  [
     'a place that isn’t there',
     failure('Not Found', { statusCode: 404, responseBody: '{"detail":"Not Found"}' }),
     'xAI (Grok) returned an error (HTTP 404: Not Found).',
