@@ -46,8 +46,8 @@ export function toolCallsNote(calls: readonly ChatToolCall[]): string {
 }
 
 export const TOOL_CALLS_NOTE_START = '[Done in Brindlewick: '
-/** With the names in it, which may hold brackets. */
-const COPIED_NOTE = /(?:\n\n)?\[Done in Brindlewick: (?:"[^"\n]*"|[^"\]\n])*\]/g
+/** On a line of its own, as it is told: what is only quoted stays. */
+const COPIED_NOTE = /(?:\n\n)?^\[Done in Brindlewick: .*\][ \t]*$/gm
 /** True also where the model only speaks of what it did earlier. */
 const NOTHING_CHANGED =
   'I have changed nothing in your library this time. If I should, ask me again.'

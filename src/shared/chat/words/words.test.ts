@@ -48,7 +48,7 @@ test('a failed call tells why, and later turns hear only of what was done', () =
 test('a note that a model writes itself isn’t taken for what was done', () => {
   const call = (name: string) => describeToolCall({ name }, {}, { text: '{}' })
   const nothing = 'I have changed nothing in your library this time. If I should, ask me again.'
-  const made = '[Done in Brindlewick: Searched the library; Created block "A [1]" (block id 7)]'
+  const made = '[Done in Brindlewick: Searched the library; Created block "A [1"]" (block id 7)]'
   const searched = '[Done in Brindlewick: Searched the library]'
   for (const [text, calls, expected] of [
     [`Saved.\n\n${made}`, [], `Saved.\n\n${nothing}`],
@@ -56,6 +56,7 @@ test('a note that a model writes itself isn’t taken for what was done', () => 
     [`Saved.\n\n${made}\n\nAnything [else]?`, ['create_block'], 'Saved.\n\nAnything [else]?'],
     [`Two.\n\n${searched}`, ['search'], 'Two.'],
     [searched, [], nothing],
+    [`Earlier: ${made}.`, [], `Earlier: ${made}.`],
     ['    As it is\n', [], '    As it is\n'],
   ] as const) {
     assert.equal(withoutCopiedNotes(text, calls.map(call)), expected)
