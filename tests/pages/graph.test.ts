@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { defaultWidgetConfig, type WidgetConfig } from '../../src/shared/home/widgets.ts'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 /** Opens a Home with a graph of these blocks, and a prompt that uses the first two if there are. */
 async function openGraph(
@@ -148,9 +149,8 @@ test('the graph in space draws frames only while something moves, and opens a no
   await page.getByRole('switch', { name: 'Animate' }).click()
   await speed.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
-  let frames = 1
-  for (let second = 0; second < 15 && frames > 0; second++) frames = await framesIn(1000)
-  assert.equal(frames, 0)
+  const isStill = async () => assert.equal(await framesIn(1000), 0)
+  await t.waitFor(isStill, { timeout: PATIENCE_MS })
 
   // It is the only one, and the camera looks at it.
   await graph.hover()

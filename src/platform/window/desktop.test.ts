@@ -362,9 +362,13 @@ for (const [whose, host] of [
   test(`text goes into the field of a frame ${whose} that the person was in`, async () => {
     const tab = await openNote(host)
     await window.copyText('typed')
-    await window.evaluate(`document.body.tabIndex = -1; document.body.focus()`)
-    await until(tab, '!document.hasFocus()')
-    assert.equal(await tab.focusField(), true)
+    // A new frame of another site takes clicks for a moment before we hear of them.
+    await waitFor('the field has the focus again', async () => {
+      await tab.click(...IN_NOTE)
+      await window.evaluate(`document.body.tabIndex = -1; document.body.focus()`)
+      await until(tab, '!document.hasFocus()')
+      return tab.focusField().catch(() => false)
+    })
     await tab.paste()
     await until(tab, `document.title.includes('typed')`)
   })
@@ -373,7 +377,7 @@ for (const [whose, host] of [
     const tab = await openNote(host)
     await window.copyText('!')
     const open = async () => {
-      await tab.click(50 + 20 + 25, 100 + 10 + 12, 'right')
+      await tab.click(...IN_NOTE, 'right')
       await until(window, `document.querySelector(':popover-open') !== null`)
       // Nobody chooses faster than the focus has gone to the menu.
       await until(tab, '!document.hasFocus()')
@@ -492,6 +496,9 @@ test('a browser without isolated apps shows the same page, but no web tabs', asy
   assert.deepEqual(await window.evaluate(page), [false, 'secret', 'http://127.0.0.1:1'])
 })
 
+/** A word of the text field that `openNote` shows, in a frame that isn't at the page's corner. */
+const IN_NOTE = [50 + 20 + 25, 100 + 10 + 12] as const
+
 /** A site with the person in a text field of a frame; the site's title is what was typed there. */
 async function openNote(host: string): Promise<Guest> {
   const tab = await openSite('/')
@@ -502,7 +509,7 @@ async function openNote(host: string): Promise<Guest> {
     document.body.append(frame)
     onmessage = ({ data }) => { document.title = data }
   }`)
-  await clickFrame(tab, 50 + 20 + 25, 100 + 10 + 12, 'focused')
+  await clickFrame(tab, ...IN_NOTE, 'focused')
   return tab
 }
 
