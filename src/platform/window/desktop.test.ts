@@ -48,7 +48,7 @@ before(async () => {
     response.setHeader('Content-Type', 'text/html')
     if (request.url === '/framed') {
       response.end(`<body style="height: 100vh"
-        onclick="parent.postMessage('clicked', '*'); open('/popup', '', 'width=400')">`)
+        onclick="open('/popup', '', 'width=400')">`)
       return
     }
     if (request.url === '/note') {
@@ -338,9 +338,14 @@ test('a click in a frame of another site lets that frame log in by a popup', asy
     frame.src = '${other}/framed'
     frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%'
     document.body.append(frame)
-    onmessage = ({ data }) => { document.title = data }
   }`)
-  await clickFrame(tab, 100, 100, 'clicked')
+  // It takes clicks for a moment before we hear of them.
+  const isOpen = `told.some((event) => event[1] === 'popup')`
+  await waitFor('the popup opens', async () => {
+    await tab.click(100, 100)
+    for (let n = 0; n < 50 && !(await window.evaluate(isOpen)); n++) await wait(20)
+    return window.evaluate(isOpen)
+  })
   await told('tab', 'popup', 400, 600)
 })
 
@@ -362,13 +367,8 @@ for (const [whose, host] of [
   test(`text goes into the field of a frame ${whose} that the person was in`, async () => {
     const tab = await openNote(host)
     await window.copyText('typed')
-    // A new frame of another site takes clicks for a moment before we hear of them.
-    await waitFor('the field has the focus again', async () => {
-      await tab.click(...IN_NOTE)
-      await window.evaluate(`document.body.tabIndex = -1; document.body.focus()`)
-      await until(tab, '!document.hasFocus()')
-      return tab.focusField().catch(() => false)
-    })
+    await leaveTab(tab)
+    assert.equal(await tab.focusField(), true)
     await tab.paste()
     await until(tab, `document.title.includes('typed')`)
   })
@@ -509,16 +509,23 @@ async function openNote(host: string): Promise<Guest> {
     document.body.append(frame)
     onmessage = ({ data }) => { document.title = data }
   }`)
-  await clickFrame(tab, ...IN_NOTE, 'focused')
+  // For a moment, the browser sends clicks on a new frame to the page around it.
+  await waitFor('the field has the focus', async () => {
+    await tab.click(...IN_NOTE)
+    return tab.evaluate(`document.title === 'focused'`)
+  })
+  // And one of another site takes them before we hear of them.
+  await waitFor('the frame is heard', async () => {
+    await tab.click(...IN_NOTE)
+    await leaveTab(tab)
+    return tab.focusField().catch(() => false)
+  })
   return tab
 }
 
-/** For a moment, the browser sends clicks on a new frame to the page around it. */
-async function clickFrame(tab: Guest, x: number, y: number, title: string) {
-  await waitFor(`the frame is ${title}`, async () => {
-    await tab.click(x, y)
-    return tab.evaluate(`document.title === '${title}'`)
-  })
+async function leaveTab(tab: Guest) {
+  await window.evaluate(`document.body.tabIndex = -1; document.body.focus()`)
+  await until(tab, '!document.hasFocus()')
 }
 
 async function openSite(path: string): Promise<Guest> {
