@@ -31,6 +31,7 @@ import { getPrompt } from './prompts/prompts.ts'
 import { capturePromptVersion } from './prompts/promptVersionCapture.ts'
 import { assertPromptSetLinksStay } from './prompts/setSteps.ts'
 import { linkedDocuments, linkingSkills, moveFiles } from './prompts/skillFileStore.ts'
+import { timeOfEdit } from './timeOfEdit.ts'
 
 type MoveOptions = {
   /** Comments and expected outputs stay in the library that the item leaves, until it comes back. */
@@ -278,11 +279,12 @@ function moveBlockRow(
   options: MoveOptions,
 ): Block {
   const libraryId = libraryOfItem('block', id)!
+  const last = db.prepare('SELECT updated_at FROM blocks WHERE id = ?').get(id)!.updated_at
   const row = db
     .prepare(`
       UPDATE blocks SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ? WHERE id = ?
       RETURNING *`)
-    .get(targetId, folderId, now, id)
+    .get(targetId, folderId, timeOfEdit(String(last), now), id)
   moveItemDependents(db, { kind: 'block', id, libraryId }, targetId, options)
   stampRow(db, 'blocks', id)
   return rowToBlock(row!)
@@ -290,7 +292,7 @@ function moveBlockRow(
 
 function movePromptRow(
   db: DatabaseSync,
-  { id, libraryId }: StoredPrompt,
+  { id, libraryId, updatedAt }: StoredPrompt,
   targetId: string,
   folderId: string | null,
   now: string,
@@ -298,7 +300,7 @@ function movePromptRow(
 ) {
   db.prepare(`
     UPDATE prompts SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ?
-    WHERE id = ?`).run(targetId, folderId, now, id)
+    WHERE id = ?`).run(targetId, folderId, timeOfEdit(updatedAt, now), id)
   moveItemDependents(db, { kind: 'prompt', id, libraryId }, targetId, options)
   moveFiles(db, id, targetId)
   stampRow(db, 'prompts', id)

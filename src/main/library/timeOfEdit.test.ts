@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, updateBlock } from './blocks/blocks.ts'
 import { createFolder, updateFolder } from './folders.ts'
+import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, updateNote } from './notes.ts'
 import { createPrompt, updatePrompt } from './prompts/prompts.ts'
 import { createVariable, updateVariable } from './variables/variables.ts'
@@ -14,10 +16,13 @@ test('an edit is later than the one before, though that came from a clock that w
   const block = { type: 'Role', name: 'a', content: '' }
   const text = { saveMode: 'static', staticText: '' } as const
   const prompt = { ...text, name: 'a', description: '', tags: [] }
+  const team = createLibrary({ name: 'Team' }).id
   let variables = 0
   const items = [
     { make: () => createBlock(block), edit: (id: string) => updateBlock(id, { name: 'b' }) },
     { make: () => createPrompt(prompt), edit: (id: string) => updatePrompt(id, { name: 'b' }) },
+    { make: () => createBlock(block), edit: (id: string) => moveBlock(id, team) },
+    { make: () => createPrompt(prompt), edit: (id: string) => movePrompt(id, team)?.prompt },
     {
       make: () => createVariable({ name: `v${++variables}`, value: '' }),
       edit: (id: string) => updateVariable(id, { value: 'b' }),
