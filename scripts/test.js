@@ -72,15 +72,17 @@ function inGroups(name, tests, processorsEach) {
       runTests(
         `${name}, ${group + 1} of ${groups}`,
         tests.filter((_, index) => index % groups === group),
-        // In the course of so many tests, Node would forget much of what it has compiled, and compile it anew.
-        ['--test-isolation=none', '--no-flush-bytecode'],
+        ['--test-isolation=none'],
       ),
   )
 }
 
 function runTests(name, tests, options = []) {
   const limit = '--test-timeout=300000'
-  return run(name, ['--test', '--test-reporter=dot', limit, ...options, ...tests])
+  // In the course of many tests, Node would forget much of what it has compiled, and compile it
+  // anew. All have the option, since only those with the same ones share what they have compiled.
+  const shared = ['--test', '--test-reporter=dot', limit, '--no-flush-bytecode']
+  return run(name, [...shared, ...options, ...tests])
 }
 
 /** Runs one check and prints what it said when it is done; gives whether it passed. */
