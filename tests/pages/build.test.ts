@@ -266,12 +266,14 @@ test('a prompt loses none of its blocks unseen', async (t) => {
     prepare: (backEnd) => addPrompt(backEnd, 'Letter', 'First', 'Second'),
   })
   // Blocks that can't be read are no reason to drop them.
-  await page.route('**/blocks?ids=*', (route) => route.fulfill({ status: 500 }), { times: 1 })
+  const reads = '**/blocks?ids=*'
+  await page.route(reads, (route) => route.fulfill({ status: 500 }))
   await openInBuild(page, 'Letter')
   await page.getByText('Some blocks of this prompt couldn’t be read').waitFor()
   assert.ok(await button(page, 'Update Prompt').isDisabled())
   await radio(page, 'Code').click()
   assert.ok(await button(page, 'Edit').isDisabled())
+  await page.unroute(reads)
   await radio(page, 'Visual').click()
   await card(page, 'Second').waitFor()
   assert.ok(await button(page, 'Update Prompt').isEnabled())
@@ -435,10 +437,12 @@ test('a prompt set isn’t copied without one of its steps', async (t) => {
   await offer(page, 'Read').dblclick()
   await card(page, 'Read').getByText('Read it.').waitFor()
 
-  await page.route('**/resolve?*', (route) => route.fulfill({ status: 500 }), { times: 1 })
+  const reads = '**/resolve?*'
+  await page.route(reads, (route) => route.fulfill({ status: 500 }))
   await offer(page, 'Reply').dblclick()
   await card(page, 'Reply').getByText('This prompt couldn’t be read. Trying again…').waitFor()
   assert.ok(await button(page, 'Copy').isDisabled())
+  await page.unroute(reads)
   await card(page, 'Reply').getByText('Reply it.').waitFor()
 
   // A copy takes what the prompts say now.
