@@ -250,6 +250,16 @@ test('older versions of a copied prompt bring back its own blocks, and not those
   assert.equal(new Set(copies).size, 2)
 })
 
+test('a version from before a Skill had files still takes them away after an import', async (t) => {
+  openTestLibrary(t)
+  const words = { name: 'pdf', description: '', saveMode: 'static', kind: 'skill' } as const
+  const { id } = createPrompt({ ...words, tags: [] })
+  updatePrompt(id, { files: [{ path: 'a.md', text: 'A' }] })
+  await importBundleReplace(await read(t, await exportText()))
+  restorePromptVersion(id, getPromptVersions(id).at(-1)!.id)
+  assert.deepEqual(getPromptFilesWithText(id), [])
+})
+
 test('a block that was deleted isn’t told as one that another library has', async (t) => {
   await openTestPc(t)
   const { id } = createBlock({ type: 'Role', name: 'Tone', content: 'Calm' })

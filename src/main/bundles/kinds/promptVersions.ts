@@ -55,7 +55,6 @@ export const promptVersions: BundleKind = {
     ORDER BY versions.created_at, versions.rowid`,
   entry(stored, target) {
     const row = stored as PromptVersionRow
-    const files = readStoredJson(row.files, isFileList, target)
     const blockRefs = blockRefsMember(row.block_ids, target)
     const blockTexts = target.textsElsewhere((blockRefs ?? []).map(({ blockId }) => blockId))
     return {
@@ -71,7 +70,8 @@ export const promptVersions: BundleKind = {
       ...(row.prompt_ids !== null && stepMembers(row.prompt_ids)),
       tags: parseTags(row.tags),
       skill: readStoredJson(row.skill, isSkillSnapshot, target),
-      ...(files && files.length > 0 && { files }),
+      // An empty list says that there were none; without one, nothing is known of files.
+      files: readStoredJson(row.files, isFileList, target),
       embeddedBlocks: readStoredJson(row.embedded_blocks, isBlockList, target) ?? null,
       aiAssist: rowToAiMarker(row),
       createdAt: row.created_at,
