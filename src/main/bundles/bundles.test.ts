@@ -15,9 +15,14 @@ import {
   updateBlock,
 } from '../library/blocks/blocks.ts'
 import { deleteFolder } from '../library/deleteFolder.ts'
-import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
+import {
+  createExpectedOutput,
+  getExpectedOutputAttachment,
+  getExpectedOutputs,
+} from '../library/expectedOutputs.ts'
 import { getFolders } from '../library/folders.ts'
-import { getNotes } from '../library/notes.ts'
+import { moveBlock } from '../library/moves.ts'
+import { createNote, getNotes } from '../library/notes.ts'
 import {
   createPrompt,
   getPromptFilesWithText,
@@ -258,6 +263,23 @@ test('a version from before a Skill had files still takes them away after an imp
   await importBundleReplace(await read(t, await exportText()))
   restorePromptVersion(id, getPromptVersions(id).at(-1)!.id)
   assert.deepEqual(getPromptFilesWithText(id), [])
+})
+
+test('a replace leaves the comments and outputs that wait here for an item to come back', async (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const { id } = createBlock({ type: 'Role', name: 'Tone', content: 'Calm' })
+  createNote('block', id, { content: 'Mine' })
+  createExpectedOutput('block', id, { content: 'Fine', aiTool: 'Chat', aiModel: 'm' })
+  const before = await exportText()
+  moveBlock(id, team, null, { withoutRemarks: true })
+  for (const text of [await exportText(), before]) await importBundleReplace(await read(t, text))
+  moveBlock(id, 'local')
+  const remarks = [...getNotes('block', id), ...getExpectedOutputs('block', id)]
+  assert.deepEqual(
+    remarks.map(({ content }) => content),
+    ['Mine', 'Fine'],
+  )
 })
 
 test('a block that was deleted isn’t told as one that another library has', async (t) => {

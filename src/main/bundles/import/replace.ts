@@ -101,8 +101,8 @@ function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<v
       JSON.stringify(kept[list]),
     )
   }
-  // What hangs on a kept item comes back with it.
-  const keptIds = [...kept.blocks, ...kept.prompts]
+  // What hangs on a kept item comes back with it, and so does what an item left here when it moved.
+  const keptIds = [...kept.blocks, ...kept.prompts, ...movedFrom(db, library.id)]
   deleteExpectedOutputsOfLibrary(library.id, keptIds)
   if (library.kind === 'personal') clearAiRuns()
   run(
@@ -135,6 +135,19 @@ function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<v
     deleteAllChats(db)
     deleteAllWebHistory()
   }
+}
+
+/** Items of other libraries whose comments or expected outputs stayed in this one. */
+function movedFrom(db: DatabaseSync, libraryId: string): string[] {
+  return db
+    .prepare(`
+      SELECT id FROM (
+        SELECT id, workspace_id FROM blocks UNION ALL SELECT id, workspace_id FROM prompts)
+      WHERE workspace_id <> :libraryId AND id IN (
+        SELECT entity_id FROM notes WHERE workspace_id = :libraryId
+        UNION SELECT entity_id FROM expected_outputs WHERE workspace_id = :libraryId)`)
+    .all({ libraryId })
+    .map(({ id }) => String(id))
 }
 
 /**
