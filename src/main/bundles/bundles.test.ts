@@ -260,7 +260,11 @@ test('a version from before a Skill had files still takes them away after an imp
   const words = { name: 'pdf', description: '', saveMode: 'static', kind: 'skill' } as const
   const { id } = createPrompt({ ...words, tags: [] })
   updatePrompt(id, { files: [{ path: 'a.md', text: 'A' }] })
-  await importBundleReplace(await read(t, await exportText()))
+  createPrompt({ ...words, kind: 'prompt', tags: [] })
+  const text = await exportText()
+  const lists = JSON.parse(text).promptVersions.map(({ files }: Spoilable) => files?.length)
+  assert.deepEqual(lists, [0, 1, undefined], 'a prompt has none to tell of')
+  await importBundleReplace(await read(t, text))
   restorePromptVersion(id, getPromptVersions(id).at(-1)!.id)
   assert.deepEqual(getPromptFilesWithText(id), [])
 })

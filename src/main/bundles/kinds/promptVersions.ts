@@ -1,5 +1,6 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import type { PromptVersion, SkillFields } from '../../../shared/items.ts'
+import { isSkillType } from '../../../shared/text/categories.ts'
 import { embeddedBlocksAt } from '../../library/blocks/embeddedBlocks.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptString } from '../../storage/encryption.ts'
@@ -55,6 +56,7 @@ export const promptVersions: BundleKind = {
     ORDER BY versions.created_at, versions.rowid`,
   entry(stored, target) {
     const row = stored as PromptVersionRow
+    const files = readStoredJson(row.files, isFileList, target)
     const blockRefs = blockRefsMember(row.block_ids, target)
     const blockTexts = target.textsElsewhere((blockRefs ?? []).map(({ blockId }) => blockId))
     return {
@@ -70,8 +72,8 @@ export const promptVersions: BundleKind = {
       ...(row.prompt_ids !== null && stepMembers(row.prompt_ids)),
       tags: parseTags(row.tags),
       skill: readStoredJson(row.skill, isSkillSnapshot, target),
-      // An empty list says that there were none; without one, nothing is known of files.
-      files: readStoredJson(row.files, isFileList, target),
+      // An empty list says that a Skill had none; without one, nothing is known of files.
+      ...(files && (files.length > 0 || isSkillType(row.prompt_type)) && { files }),
       embeddedBlocks: readStoredJson(row.embedded_blocks, isBlockList, target) ?? null,
       aiAssist: rowToAiMarker(row),
       createdAt: row.created_at,
