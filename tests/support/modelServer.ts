@@ -36,6 +36,8 @@ export type ModelAnswer = {
    * comes.
    */
   ends?: 'dropped' | 'early' | 'never'
+  /** Also where a stream was asked for. */
+  inOnePiece?: true
 }
 
 export type ModelUsage = { input: number; output: number }
@@ -130,7 +132,7 @@ async function write(
   const calls = says.filter((step) => typeof step === 'object' && 'call' in step)
   const finish = answer.finish ?? (calls.length > 0 ? 'calls' : 'stop')
   const end = { model: 'stand-in', finish, usage } as const
-  const streamed = protocol.isStreamed(asked)
+  const streamed = !answer.inOnePiece && protocol.isStreamed(asked)
   const writer = protocol.stream(end)
 
   if (streamed) {

@@ -157,6 +157,27 @@ for (const [what, answers, end] of [
   })
 }
 
+test('a server may answer in one piece where a stream was asked for', async (t) => {
+  const server = await openTestProviders(t)
+  const find = (word: string) => ({ call: 'find', input: { word } })
+  const inOnePiece = true
+  server.play(
+    { says: ['I look.', find('a'), find('b')], inOnePiece },
+    { says: ['Both.'], inOnePiece },
+  )
+  const { tools, calls } = noteTools()
+  const answer = await read({ ...request, provider: 'openai-compatible', tools, maxSteps: 2 })
+  assert.partialDeepStrictEqual(answer, {
+    text: 'I look.\n\nBoth.',
+    usage: { inputTokens: 24, outputTokens: 10 },
+    cutOff: false,
+  })
+  assert.deepEqual(
+    calls.map(({ value }) => value),
+    [{ word: 'A' }, { word: 'B' }],
+  )
+})
+
 test('a call that ran out of room isn’t made again and again', async (t) => {
   const server = await openTestProviders(t)
   const cut = { says: [{ call: 'find', input: { word: 1 } }], finish: 'length' as const }

@@ -13,18 +13,36 @@ export const providerFetch: typeof fetch = async (input, init) => {
   const response = await asWished(String(input), init?.body, (body) =>
     appFetch(input, { ...init, body, redirect: 'manual' }),
   )
-  if (response.ok) return withRefusalInIt(response)
+  if (response.ok) return readable(response, init?.body)
   return response.status < 400 ? notFollowed(response) : withoutVainRetry(response)
 }
 
-/** Some servers refuse with a success, whose words nobody would look for. */
-async function withRefusalInIt(response: Response): Promise<Response> {
+/** Some servers refuse with a success, whose words nobody would look for, or answer in another form. */
+async function readable(response: Response, asked: BodyInit | null | undefined): Promise<Response> {
   if (!response.headers.get('content-type')?.startsWith('application/json')) return response
   const { status, headers } = response
   const text = await response.text()
   const answer = parseJson(text)
   const isRefusal = isPlainObject(answer) && Boolean(answer.error)
+  const stream = !isRefusal && isStreamAsked(asked) && asStream(answer)
+  if (stream) return new Response(stream, { headers: { 'Content-Type': 'text/event-stream' } })
   return new Response(text, { status: isRefusal ? 400 : status, headers })
+}
+
+function isStreamAsked(body: BodyInit | null | undefined): boolean {
+  const request = typeof body === 'string' && parseJson(body)
+  return isPlainObject(request) && request.stream === true
+}
+
+/** A whole answer in OpenAI's chat protocol as a stream of one piece; null for anything else. */
+function asStream(answer: unknown): string | null {
+  const [choice] = isPlainObject(answer) && Array.isArray(answer.choices) ? answer.choices : []
+  if (!isPlainObject(choice) || !isPlainObject(choice.message)) return null
+  const { tool_calls: calls, ...message } = choice.message
+  // Only their place tells calls without an id apart.
+  const numbered = Array.isArray(calls) && calls.map((call, index) => ({ ...call, index }))
+  const delta = { ...message, ...(numbered && { tool_calls: numbered }) }
+  return `data: ${JSON.stringify({ ...(answer as object), choices: [{ ...choice, delta }] })}\n\n`
 }
 
 /** The key and the prompt would go along, to whomever the answer names. */
