@@ -79,7 +79,7 @@ test('what a computer that has left still had to say goes into the new folder, t
   const [pcs, keys] = [[newPc()], loadPersonKeys()!]
   await primaryAction('local', () => [attachPc(lib, { memberId, keys, pcs }, pcs[0])])
   // Its only line hasn't come down yet.
-  const files = [requestPath(pcs[0].deviceId), pagePath(pcs[0].deviceId, '2031-01-01-0001')]
+  const files = [requestPath(pcs[0].deviceId), pagePath(pcs[0].deviceId, '9031-01-01-0001')]
   for (const path of files) mkdirSync(dirname(join(old, path)), { recursive: true })
   writeFileSync(
     join(old, files[0]),

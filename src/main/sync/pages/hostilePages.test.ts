@@ -10,7 +10,7 @@ type Folder = Awaited<ReturnType<typeof openTestFolder>>
 /** Who writes to the folder without being allowed to, or more than that. */
 type Attack = (folder: Folder, eva: OtherPc) => void
 
-const PAGE = '2031-01-01-0001'
+const PAGE = '9031-01-01-0001'
 const bad = folderChange('bad', 'bad')
 
 /** Eva's lines, with the second one changed in some way. */
@@ -52,7 +52,7 @@ const ATTACKS: Record<string, { attack: Attack; issues: string[]; names?: string
     attack({ danPc, put }, eva) {
       eva.add(folderChange('eva', 'eva'))
       eva.send()
-      put(pagePath(eva.keys.deviceId, '2031-01-01-0002'), danPc.page(PAGE, danPc.lines))
+      put(pagePath(eva.keys.deviceId, '9031-01-01-0002'), danPc.page(PAGE, danPc.lines))
     },
     issues: ['altered'],
   },
@@ -138,7 +138,7 @@ const ATTACKS: Record<string, { attack: Attack; issues: string[]; names?: string
     attack({ put }, eva) {
       eva.add(folderChange('eva', 'eva'))
       eva.send()
-      put(pagePath(eva.keys.deviceId, '2031-01-01-0002'), '\n'.repeat(60 * PAGE_LIMIT_BYTES))
+      put(pagePath(eva.keys.deviceId, '9031-01-01-0002'), '\n'.repeat(60 * PAGE_LIMIT_BYTES))
     },
     issues: ['oversized'],
   },

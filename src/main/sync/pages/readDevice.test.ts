@@ -48,10 +48,10 @@ const rename = (name: string) => folderChange('folder', name)
 test('lines are taken in their order, and wait where one is missing', async (t) => {
   const { danPc, sync } = await openTestFolder(t)
   const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((name) => danPc.add(folderChange(name, name)))
-  danPc.send('2031-01-01-0001', [a])
-  danPc.send('2031-01-01-0003', [d])
+  danPc.send('9031-01-01-0001', [a])
+  danPc.send('9031-01-01-0003', [d])
   assert.deepEqual([await sync(), names()], [['gap'], 'a'])
-  danPc.send('2031-01-01-0002', [b, c])
+  danPc.send('9031-01-01-0002', [b, c])
   assert.deepEqual([await sync(), names()], [[], 'a,b,c,d'])
 })
 
@@ -59,8 +59,8 @@ test('pages that don’t fit into the memory are read again when their turn come
   const { danPc, sync } = await openTestFolder(t)
   t.mock.property(memory, 'maxBytes', 1)
   const lines = ['a', 'b', 'c', 'd'].map((name) => danPc.add(folderChange(name, name)))
-  danPc.send('2031-01-01-0001', lines.slice(0, 2))
-  danPc.send('2031-01-01-0002', lines.slice(2))
+  danPc.send('9031-01-01-0001', lines.slice(0, 2))
+  danPc.send('9031-01-01-0002', lines.slice(2))
   assert.deepEqual([await sync(), names()], [[], 'a,b,c,d'])
 })
 
@@ -72,12 +72,12 @@ test('however much somebody writes behind a missing line, only the nearest lines
     mock.calls.filter((call) => call.arguments[0].includes(danPc.keys.deviceId)).length
   const lines = Array.from({ length: 12 }, (_, at) => danPc.add(folderChange(`${at}`, `${at}`)))
   for (let page = 1; page < 6; page++) {
-    danPc.send(`2031-01-01-000${page}`, lines.slice(2 * page, 2 * page + 2))
+    danPc.send(`9031-01-01-000${page}`, lines.slice(2 * page, 2 * page + 2))
   }
   assert.deepEqual([await sync(), names()], [['gap'], ''])
   assert.deepEqual([await sync(), names(), pagesRead()], [['gap'], '', 5])
   // A clock that was put back: the first page doesn't stand first.
-  danPc.send('2031-01-02-0001', lines.slice(0, 2))
+  danPc.send('9031-01-02-0001', lines.slice(0, 2))
   assert.deepEqual([await sync(), getFolders(TEAM).length], [[], 12])
 })
 
@@ -127,7 +127,7 @@ test('a member list that never comes holds up what has to be sent again for a da
 test('a page that goes back to an old state while it is read is read again', async (t) => {
   const { danPc, sync } = await openTestFolder(t)
   danPc.add(folderChange('a', 'a'))
-  const page = '2031-01-01-0001'
+  const page = '9031-01-01-0001'
   const old = danPc.page(page, danPc.lines)
   danPc.add(folderChange('b', 'b'))
   danPc.send(page)
@@ -141,7 +141,7 @@ test('a page that goes back to an old state while it is read is read again', asy
 test('a page that has its size and time before its text is read when the text is there', async (t) => {
   const { danPc, put, root, sync } = await openTestFolder(t)
   for (const name of ['a', 'b']) danPc.add(folderChange(name, name))
-  const page = '2031-01-01-0001'
+  const page = '9031-01-01-0001'
   const path = pagePath(danPc.keys.deviceId, page)
   const bytes = Buffer.from(danPc.page(page, danPc.lines))
   const middle = bytes.indexOf('\n', bytes.indexOf('\n') + 1) + 1
@@ -190,7 +190,7 @@ for (const [code, issues] of [
       updateSyncRow(TEAM, { mirror_sent: 0 })
     })
 
-    const path = pagePath(anasOther.keys.deviceId, '2031-01-01-0001')
+    const path = pagePath(anasOther.keys.deviceId, '9031-01-01-0001')
     const { mock } = onRead(t, path, async () => {
       throw new LocationError(code, 'It can’t be had.')
     })
@@ -230,7 +230,7 @@ test('two copies of a computer are told apart by what the member list has pinned
   await sync()
   copy.add(rename('copy of one'))
   copy.add(rename('copy of two'))
-  copy.send('2031-01-01-0002')
+  copy.send('9031-01-01-0002')
   assert.deepEqual([await sync(), names()], [['fork'], 'one'])
   // Nobody else can take it any more, so it was sent on.
   const sent = getDb().prepare("SELECT seq FROM sync_signed WHERE kind = 'folder'").all()
@@ -266,7 +266,7 @@ test('of a computer that was lost, lines that never came are passed over', async
   const lost = otherPc(newPc())
   sign([attachPc(lib, dan, lost.keys)])
   const lines = ['a', 'b', 'c', 'd'].map((name) => lost.add(folderChange(name, name)))
-  lost.send('2031-01-01-0001', [lines[0], lines[3]])
+  lost.send('9031-01-01-0001', [lines[0], lines[3]])
   assert.deepEqual([await sync(), names()], [['gap'], 'a'])
 
   const { deviceId } = lost.keys
@@ -448,7 +448,7 @@ test('such a change also waits for the lines up to its pin', async (t) => {
   const { id } = createFolder({ name: 'mine', parentId: null })
   const moved = danPc.add(folderChange(id, 'moved'))
   const { h, s } = danPc.add(folderChange('b', 'b'))
-  danPc.send('2031-01-01-0001', [moved])
+  danPc.send('9031-01-01-0001', [moved])
   await sync()
   sign([{ type: 'rename', name: 'Pinned' }], new Map([[h.deviceId, { seq: 2, hash: sHash(s) }]]))
   await deleteFolder(id)
@@ -484,9 +484,9 @@ test('a pass that finds nothing new writes nothing: a long write of somebody els
   t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2031, 0, 2) })
   const { danPc, sync } = await openTestFolder(t)
   const [first, , third] = ['a', 'b', 'c'].map((name) => danPc.add(folderChange(name, name)))
-  danPc.send('2031-01-01-0001', [first])
+  danPc.send('9031-01-01-0001', [first])
   for (const page of [null, [third]]) {
-    if (page) danPc.send('2031-01-01-0002', page)
+    if (page) danPc.send('9031-01-01-0002', page)
     await sync()
     await sync()
     const writes: string[] = []
@@ -538,9 +538,9 @@ test('nothing comes back of a library that is taken off while it is read', async
   await sync()
   danPc.add(folderChange('a', 'a'))
   danPc.send()
-  onRead(t, pagePath(danPc.keys.deviceId, '2031-01-01-0001'), async () => {
+  onRead(t, pagePath(danPc.keys.deviceId, '9031-01-01-0001'), async () => {
     await removeLibraryFromThisPc(TEAM)
-    return danPc.page('2031-01-01-0001', danPc.lines)
+    return danPc.page('9031-01-01-0001', danPc.lines)
   })
   assert.equal(await syncLibrary(TEAM), null)
   assert.equal(names(), '')

@@ -68,7 +68,7 @@ test('a computer restored from a backup writes nothing before it has seen its ne
   await sync()
   const before = otherPc(pc)
   for (const name of ['a', 'b']) before.add(folderChange(name, name))
-  const page = '2031-01-01-0001'
+  const page = '9031-01-01-0001'
   before.send(page, before.lines.slice(1))
   const { mock } = onRead(t, pagePath(pc.deviceId, page), async () => {
     throw new LocationError('not-available', 'Not yet.')
@@ -95,7 +95,7 @@ for (const [what, seq] of [
 test('a file among its own pages that never comes down keeps a computer from writing for a day', async (t) => {
   let now = new Date()
   const { pc, put, sync } = await openTestFolder(t, () => now)
-  const path = pagePath(pc.deviceId, '2031-01-01-0001')
+  const path = pagePath(pc.deviceId, '9031-01-01-0001')
   put(path, 'anything')
   onRead(t, path, async () => {
     throw new LocationError('not-available', 'Not yet.')
@@ -159,18 +159,18 @@ test('a computer whose keys are in use twice writes no more, but reads on', asyn
   const copy = otherPc(pc)
   // Anybody can bring a line here that it wrote in another library.
   copy.add(folderChange('x', 'x'), { libraryId: 'another' })
-  copy.send('2031-01-01-0001')
+  copy.send('9031-01-01-0001')
   assert.deepEqual(await sync(), [])
 
   copy.lines.length = 0
   copy.add(folderChange('x', 'x'))
-  copy.send('2031-01-01-0002')
+  copy.send('9031-01-01-0002')
   danPc.add(folderChange('dan', 'dan'))
   danPc.send()
   createFolder({ name: 'a', parentId: null }, TEAM)
   assert.deepEqual(await sync(), ['clone'])
   // Also when the other copy’s page has gone again.
-  rmSync(join(root, pagePath(pc.deviceId, '2031-01-01-0002')))
+  rmSync(join(root, pagePath(pc.deviceId, '9031-01-01-0002')))
   assert.deepEqual(await sync(), ['clone'])
   assert.deepEqual([getSyncRow(TEAM)?.stopped, getSyncRow(TEAM)?.seq], ['clone', 1])
   assert.deepEqual(

@@ -191,8 +191,11 @@ export class OtherPc {
     return line
   }
 
-  /** Puts lines into one of its pages; all of them, if none are named. */
-  send(page = '2031-01-01-0001', lines: readonly ChangeLine[] = this.lines) {
+  /**
+   * Puts lines into one of its pages; all of them, if none are named. The page is of a day to come: one of a
+   * past day isn't looked at again.
+   */
+  send(page = '9031-01-01-0001', lines: readonly ChangeLine[] = this.lines) {
     this.#folder.put(pagePath(this.keys.deviceId, page), this.page(page, lines))
   }
 

@@ -336,7 +336,7 @@ test('what somebody took home before they heard that they may only read is in bo
   await sync()
   moveBlock(change.id, 'local')
   setRole('reader', seen)
-  const notHere = onRead(t, pagePath(danPc.keys.deviceId, '2031-01-01-0001'), async () => {
+  const notHere = onRead(t, pagePath(danPc.keys.deviceId, '9031-01-01-0001'), async () => {
     throw new LocationError('not-available', '')
   })
   await sync()

@@ -140,9 +140,9 @@ test('a folder that nobody changed is only listed, also where something waits in
   put(requestPath(pc.deviceId), canonicalBytes(request))
   const ack = { kind: 'ack', op: 'upsert', id: '1', row: {}, via: 'app', aiAssist: null }
   const [first, , third] = [danPc.add(ack), danPc.add(ack), danPc.add(ack)]
-  danPc.send('2031-01-01-0001', [first])
-  danPc.send('2031-01-01-0003', [third])
-  put(pagePath(danPc.keys.deviceId, '2031-01-01-0004'), 'still arriv')
+  danPc.send('9031-01-01-0001', [first])
+  danPc.send('9031-01-01-0003', [third])
+  put(pagePath(danPc.keys.deviceId, '9031-01-01-0004'), 'still arriv')
   createFolder({ name: 'a', parentId: null }, TEAM)
   await sync()
   await sync()
