@@ -75,11 +75,16 @@ export function drawMenu(menu: ShownMenu, choose: (index: number | null) => void
     if (!cover.isConnected) return
     window.removeEventListener('keydown', onKey, true)
     window.removeEventListener('blur', close)
+    document.removeEventListener('focusin', giveWay)
     cover.remove()
     frame?.focus()
     choose(index)
   }
   const close = () => end(null)
+  // What takes the focus meanwhile, as the lock does, comes before the menu.
+  const giveWay = (event: FocusEvent) => {
+    if (event.target !== cover) close()
+  }
   const pick = (item: HTMLElement | undefined) => {
     const index = item && items.get(item)
     if (index !== undefined) end(index)
@@ -118,6 +123,7 @@ export function drawMenu(menu: ShownMenu, choose: (index: number | null) => void
   }
   window.addEventListener('keydown', onKey, true)
   window.addEventListener('blur', close)
+  document.addEventListener('focusin', giveWay)
 
   const corner = frame?.getBoundingClientRect() ?? { left: 0, top: 0 }
   const { offsetWidth, offsetHeight } = list

@@ -225,14 +225,26 @@ test('a page that asks about unsaved work itself stays', async () => {
   await window.evaluate('window.onbeforeunload = null')
 })
 
-test('a misspelled word is replaced from the right-click menu', async () => {
+test('a misspelled word is replaced from the right-click menu, which gives way to what takes the focus', async () => {
+  const isOpen = `document.querySelector(':popover-open') !== null`
+  const open = async () => {
+    await window.evaluate(`{
+      const { left, top, height } = document.getElementById('field').getBoundingClientRect()
+      const place = { clientX: left + 25, clientY: top + height / 2, bubbles: true, cancelable: true }
+      document.getElementById('field').focus()
+      document.getElementById('field').dispatchEvent(new MouseEvent('contextmenu', place))
+    }`)
+    await until(window, isOpen)
+  }
+  await open()
+  // As the lock does, when the person has gone.
   await window.evaluate(`{
-    const { left, top, height } = document.getElementById('field').getBoundingClientRect()
-    const place = { clientX: left + 25, clientY: top + height / 2, bubbles: true, cancelable: true }
-    document.getElementById('field').focus()
-    document.getElementById('field').dispatchEvent(new MouseEvent('contextmenu', place))
+    const password = document.body.appendChild(document.createElement('input'))
+    password.focus({ preventScroll: true })
+    password.remove()
   }`)
-  await until(window, `document.querySelector(':popover-open') !== null`)
+  await until(window, `!(${isOpen})`)
+  await open()
   await window.evaluate(`for (const key of ['ArrowDown', 'Enter']) {
     window.dispatchEvent(new KeyboardEvent('keydown', { key }))
   }`)

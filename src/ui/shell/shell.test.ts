@@ -355,5 +355,5 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await page.clock.runFor('05:10')
   await password.fill('open')
   await page.keyboard.press('Enter')
-  await password.waitFor({ state: 'detached' })
+  await page.getByRole('dialog', { name: 'Help', exact: true }).waitFor()
 })

@@ -173,11 +173,6 @@ export class LocalRuntime {
     if (this.#deps.idleMinutes() !== this.#idleMinutesSeen) this.#armIdle(this.#idleSince)
   }
 
-  /** Nothing can ask it any more, so it needn't wait until its idle time is over. */
-  stopUnused() {
-    if (this.#run && this.#leases === 0) this.stop()
-  }
-
   /** For the start: ends a server of ours that outlived an earlier run. */
   async cleanupStale() {
     const programs = (['processor', 'graphics'] as const).flatMap(

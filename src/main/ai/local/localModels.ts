@@ -14,6 +14,7 @@ import { appFetch, loopbackFetch } from '../../http.ts'
 import {
   getSettings,
   onSettingsSaved,
+  onSettingsSynced,
   settingsChangedInBackground,
   updateSettings,
 } from '../../storage/settings.ts'
@@ -52,7 +53,11 @@ const runtime = new LocalRuntime({
     const { verdict, message } = checkHardware(await measure())
     return verdict === 'unavailable' ? (message ?? null) : null
   },
-  idleMinutes: () => getSettings().localModelIdleMinutes,
+  idleMinutes() {
+    const { features, localModelIdleMinutes } = getSettings()
+    // Switched off, nothing can ask it any more.
+    return usesModels(features) ? localModelIdleMinutes : 0
+  },
   idleMs: Number(testSetting('BRINDLEWICK_TEST_LOCAL_IDLE_MS')) || IDLE_STOP_MS,
 })
 
@@ -98,10 +103,9 @@ export const localModels: LocalModel = {
 
 /** For the start, before the API answers. */
 export async function prepareLocalModel() {
-  onSettingsSaved(({ features }) => {
-    if (usesModels(features)) runtime.idleSettingChanged()
-    else runtime.stopUnused()
-  })
+  const follow = () => runtime.idleSettingChanged()
+  onSettingsSaved(follow)
+  onSettingsSynced(follow)
   // A server that can't be ended does no harm to the start.
   await runtime.cleanupStale().catch(() => {})
   try {

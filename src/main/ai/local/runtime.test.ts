@@ -10,8 +10,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { PATIENCE_MS } from '../../../../tests/support/patience.ts'
 import { loopbackFetch } from '../../http.ts'
+import { writeSetting } from '../../storage/settingRows.ts'
+import { getSettings, settingsSynced } from '../../storage/settings.ts'
+import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { LOCAL_RUNTIME_MESSAGES } from '../localModel.ts'
 import { LocalRuntime } from './LocalRuntime.ts'
+import { localModels, prepareLocalModel, stopLocalModel } from './localModels.ts'
 import { modelsDir } from './modelsFolder.ts'
 import { processPath, readCommand } from './processes.ts'
 
@@ -165,6 +169,28 @@ test('no server outlives a back end that is killed, and a left one is ended at t
   assert.ok(!existsSync(record))
 })
 
+test('no server stays once another computer has switched off all that asks it', async (t) => {
+  process.env.BRINDLEWICK_TEST_LOCAL_RUNTIME = SERVER
+  process.env.BRINDLEWICK_TEST_HARDWARE = JSON.stringify({
+    logicalProcessors: 8,
+    totalMemoryGb: 32,
+  })
+  addModel(openTestLibrary(t), 'Hello')
+  t.after(stopLocalModel)
+  await prepareLocalModel()
+  const isStopped = () => !localModels.status().running
+  const lease = await localModels.acquire()
+  lease.release()
+  assert.ok(!isStopped())
+  writeSetting('features', { ...getSettings().features, aiAssist: false, chat: false })
+  settingsSynced(new Set(['features']))
+  await until(isStopped)
+  // What was under way then may end later.
+  const late = await localModels.acquire()
+  late.release()
+  await until(isStopped)
+})
+
 /** A process of its own that uses the runtime; `launched` is true once a server was asked for. */
 function spawnBackEnd(t: TestContext, work: string) {
   const folder = makeModel(t, 'Hello')
@@ -227,12 +253,14 @@ function depsFor(folder: string, options: Partial<Options>): Options {
 function makeModel(t: TestContext, behaviour: string | null, manifest = {}): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
-  mkdirSync(modelsDir(folder))
-  if (behaviour !== null) {
-    writeFileSync(join(modelsDir(folder), 'm-1.json'), JSON.stringify(manifest))
-    writeFileSync(join(modelsDir(folder), 'm-1.gguf'), behaviour)
-  }
+  if (behaviour !== null) addModel(folder, behaviour, manifest)
   return folder
+}
+
+function addModel(folder: string, behaviour: string, manifest = {}) {
+  mkdirSync(modelsDir(folder))
+  writeFileSync(join(modelsDir(folder), 'm-1.json'), JSON.stringify(manifest))
+  writeFileSync(join(modelsDir(folder), 'm-1.gguf'), behaviour)
 }
 
 function serverPid({ recordPath }: { recordPath: string }): number {

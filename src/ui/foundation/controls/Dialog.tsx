@@ -6,6 +6,7 @@ import {
   type FocusEvent,
   use,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -123,6 +124,25 @@ const TEXTS =
 export function topDialog(): Element | null {
   return [...document.querySelectorAll('[data-dialog][data-state="open"]')].at(-1) ?? null
 }
+
+/**
+ * After the lock, all open dialogs come back at once, and each hides the others from screen
+ * readers: the top one is kept out of that. For what stands around them all, since its effects
+ * come after theirs.
+ */
+export function useTopDialogRead(isLocked: boolean) {
+  const top = useRef<Element>(null)
+  useLayoutEffect(() => {
+    if (isLocked) return
+    top.current = topDialog()
+    top.current?.setAttribute(NEVER_HIDDEN, '')
+  }, [isLocked])
+  useEffect(() => {
+    if (!isLocked) top.current?.removeAttribute(NEVER_HIDDEN)
+  }, [isLocked])
+}
+
+const NEVER_HIDDEN = 'data-radix-aria-hidden-exclude'
 
 /** Stays in sight while a long dialog is scrolled. */
 export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {

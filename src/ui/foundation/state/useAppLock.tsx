@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { KitInput } from '../../../shared/schemas/kits.ts'
 import { apiClient } from '../api/apiClient.ts'
+import { useTopDialogRead } from '../controls/Dialog.tsx'
 import { LayersWait } from '../controls/layers.ts'
 import { useRequired } from './useRequired.ts'
 import { useSettings } from './useSettings.tsx'
@@ -33,6 +34,7 @@ export function AppLockProvider({ children }: { children: ReactNode }) {
   const isLocked = appLockEnabled && !unlocked
   const lock = () => setUnlocked(!appLockEnabled)
   useIdleTimer(appLockEnabled && !isLocked ? autoLockMinutes : null, lock)
+  useTopDialogRead(isLocked)
 
   async function attemptUnlock(password: string) {
     const { valid } = await apiClient.appLock.verify(password)
