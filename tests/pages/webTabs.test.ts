@@ -117,6 +117,15 @@ test('a page with typed text is left only when the person agrees, and a video fi
   for (const _ of 'ab') assert.equal(await window.evaluate(closeWindow), false)
   await press(window, 'Stay')
   await until(window, `!${asks}`)
+  // By switching the web tabs off.
+  await press(window, 'Settings')
+  await press(window, 'Features')
+  const theSwitch = `document.getElementById('setting-feature-webTabs')`
+  await until(window, `${theSwitch} !== null`)
+  await window.evaluate(`${theSwitch}.click()`)
+  await until(window, asks)
+  await press(window, 'Stay')
+  await until(window, `!${asks}`)
   assert.equal(page.address(), `${site}/`)
   await link()
   await press(window, 'Leave')

@@ -26,7 +26,7 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
     onOpenTab: openTab,
     onPopup: addPopup,
     onClosed: () => web.remove(id),
-    onLeaveQuestion: () => web.select(id),
+    onLeaveQuestion: () => web.showQuestion(id),
   })
   const hasPage = canShowWebPages() && url !== ''
   const openOutside = (address: string) => {

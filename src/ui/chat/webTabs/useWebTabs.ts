@@ -48,19 +48,26 @@ export function useWebTabs() {
   }, [])
 
   const { goToScreen } = useNavigation()
+  /** Whether all are to go: then the person may be in another screen. */
+  const isClosing = useRef(false)
   const mayClose = useLatestCallback(async () => {
-    goToScreen('chat') // where the questions stand
-    for (const page of pages.current.values()) {
-      if (page.wasUsed() && !(await page.mayLeave())) return false
+    isClosing.current = true
+    try {
+      for (const page of pages.current.values()) {
+        if (page.wasUsed() && !(await page.mayLeave())) return false
+      }
+      return true
+    } finally {
+      isClosing.current = false
     }
-    return true
   })
   useEffect(() => {
     const wereUsed = () => [...pages.current.values()].some((page) => page.wasUsed())
-    return addLateForms({ wereUsed, mayClose })
+    return addLateForms({ feature: 'webTabs', wereUsed, mayClose })
   }, [mayClose])
 
   const change = (next: (latest: WebTabsState) => WebTabsState) => setState(next)
+  const select = (id: string) => change((latest) => ({ ...latest, activeId: id }))
   const remove = (id: string) => change((latest) => closeTab(latest, id))
   // Switched off, the tabs are out of sight and come back with the switch.
   const tabs = isOn ? state.tabs : []
@@ -70,7 +77,12 @@ export function useWebTabs() {
     /** The web tab in front; null while that is the chat. */
     active: tabs.find(({ id }) => id === state.activeId) ?? null,
     pages: pages.current,
-    select: (id: string) => change((latest) => ({ ...latest, activeId: id })),
+    select,
+    /** The tab's page asks whether to leave it. */
+    showQuestion(id: string) {
+      select(id)
+      if (isClosing.current) goToScreen('chat')
+    },
     selectChat: () => change((latest) => ({ ...latest, activeId: CHAT_TAB_ID })),
     open: (url = '', openerId?: string) => change((latest) => openTab(latest, url, openerId)),
     async close(id: string) {

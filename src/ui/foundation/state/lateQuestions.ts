@@ -1,3 +1,8 @@
+import {
+  type FeatureId,
+  type FeatureSwitches,
+  isFeatureOn,
+} from '../../../shared/settings/features.ts'
 import { guardWindow } from './unsavedForms.ts'
 
 /**
@@ -5,6 +10,8 @@ import { guardWindow } from './unsavedForms.ts'
  * moment whether they hold typed text, and work that isn't finished (`runningWork.ts`).
  */
 interface LateForms {
+  /** Switched off, it takes them away. */
+  feature?: FeatureId
   /** Whether the person has done anything there: else nobody has to wait for an answer. */
   wereUsed(): boolean
   /** Asks the person about each that holds text; false: they want to keep one. */
@@ -23,11 +30,19 @@ export function addLateForms(forms: LateForms): () => void {
 
 /** For what ends the whole window. Goes on at once when there is nothing to ask about. */
 export function guardClosing(proceed: () => void) {
-  guardWindow(() => {
-    const used = [...all].filter((forms) => forms.wereUsed())
-    if (used.length === 0) proceed()
-    else void closeAll(used).then((mayClose) => mayClose && proceed())
-  })
+  guardWindow(() => askAbout([...all], proceed))
+}
+
+/** The same for what a change of the features takes away. */
+export function guardFeatures(next: FeatureSwitches, proceed: () => void) {
+  const isTaken = ({ feature }: LateForms) => feature !== undefined && !isFeatureOn(next, feature)
+  askAbout([...all].filter(isTaken), proceed)
+}
+
+function askAbout(forms: readonly LateForms[], proceed: () => void) {
+  const used = forms.filter((it) => it.wereUsed())
+  if (used.length === 0) proceed()
+  else void closeAll(used).then((mayClose) => mayClose && proceed())
 }
 
 async function closeAll(used: readonly LateForms[]): Promise<boolean> {

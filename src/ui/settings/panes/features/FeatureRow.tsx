@@ -5,6 +5,7 @@ import { featureSetting } from '../../../foundation/settings/rows/features.ts'
 import { SettingSwitch, SwitchRow } from '../../../foundation/settings/SwitchRow.tsx'
 import { noteVariablesSwitch } from '../../../foundation/settings/showVariables.ts'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
+import { guardFeatures } from '../../../foundation/state/lateQuestions.ts'
 import { useNavigation } from '../../../foundation/state/useNavigation.tsx'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import { HomeGridRow } from './HomeGridRow.tsx'
@@ -40,7 +41,9 @@ export function FeatureRow({ feature }: { feature: FeatureId }) {
       checked={features[feature]}
       onChange={(isOn) => {
         if (feature === 'variables') noteVariablesSwitch(isOn)
-        change(({ features }) => ({ features: { ...features, [feature]: isOn } }))
+        guardFeatures({ ...features, [feature]: isOn }, () => {
+          change(({ features }) => ({ features: { ...features, [feature]: isOn } }))
+        })
       }}
     >
       {features[feature] && OPTIONS[feature]}

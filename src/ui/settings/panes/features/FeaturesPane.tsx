@@ -4,6 +4,7 @@ import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { SettingsCard } from '../../../foundation/settings/SettingsCard.tsx'
 import { noteVariablesSwitch } from '../../../foundation/settings/showVariables.ts'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
+import { guardFeatures } from '../../../foundation/state/lateQuestions.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import { FeatureRow } from './FeatureRow.tsx'
 
@@ -53,9 +54,12 @@ function PresetRow() {
           value={preset}
           onChange={(preset) => {
             if (preset === 'custom') return
-            // Neither says anything about variables alone.
-            noteVariablesSwitch(true)
-            change({ features: FEATURE_PRESETS[preset] })
+            const features = FEATURE_PRESETS[preset]
+            guardFeatures(features, () => {
+              // Neither says anything about variables alone.
+              noteVariablesSwitch(true)
+              change({ features })
+            })
           }}
         />
       }
