@@ -5,6 +5,7 @@ import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
 import { startModelServer } from '../support/modelServer.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('a newcomer sets up a server of their own, tries it and uses it', async (t) => {
   const server = await startModelServer()
@@ -184,8 +185,8 @@ test('connected apps are told apart from what they may do', async (t) => {
   const masked = (value: string) => '•'.repeat(12) + value.slice(-8)
   await page.waitForFunction((text) => document.body.innerHTML.includes(text), masked(body.token))
   await page.getByRole('button', { name: 'Regenerate API token' }).click()
-  await page.getByRole('button', { name: 'Regenerate', exact: true }).click()
-  await page.getByText('New token generated.').waitFor()
+  const regenerate = page.getByRole('button', { name: 'Regenerate', exact: true })
+  await showsBriefly(page, 'New token generated.', () => regenerate.click())
   const renewed = await backEnd.request<{ token: string }>('renderer', 'GET', '/api-token')
   assert.equal(await token.inputValue(), masked(renewed.body.token))
 

@@ -7,6 +7,7 @@ import type { Route } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('a backup brings everything back, also to a computer that has only folder and kit', async (t) => {
   const place = mkdtempSync(join(tmpdir(), 'brindlewick-place-'))
@@ -97,6 +98,5 @@ test('App Lock goes on only with a kit that is kept, and the kit opens it again'
   await warning.waitFor()
   await press('Disable')
   await page.getByLabel('Current password').fill('wxyz')
-  await press('Disable')
-  await page.getByText('App Lock disabled.').waitFor()
+  await showsBriefly(page, 'App Lock disabled.', () => press('Disable'))
 })

@@ -7,6 +7,7 @@ import type { Block, Note } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const inDialog = (page: Page, name: string) =>
@@ -119,8 +120,8 @@ test('a block from its first word to the copied prompt', async (t) => {
   // Copied with the value that it asks for.
   await button(page, 'Copy to Clipboard').click()
   await page.getByLabel('customer').fill('Bo & Co')
-  await page.keyboard.press('Enter')
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => page.keyboard.press('Enter'))
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   const pasted = await paste(page)
   assert.equal(pasted.plain, 'You write for Harbour Bikes. Be kind.\n\n- Greet Bo & Co')
   const rich =

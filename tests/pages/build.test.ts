@@ -7,6 +7,7 @@ import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -98,8 +99,8 @@ test('from an empty library to a copied prompt set by mouse', async (t) => {
   await page.getByRole('heading', { name: 'Complaint', level: 2 }).waitFor()
   await button(page, 'Copy to Clipboard').click()
   await field(page, 'message').fill('It squeaks.')
-  await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click()
-  await button(page, 'Copied').waitFor()
+  const copy = page.getByRole('dialog').getByRole('button', { name: 'Copy' })
+  await showsBriefly(page, 'Copied', () => copy.click())
   assert.equal(await copiedText(page), COPIED_SET)
   const [prompt, set] = await storedPrompts(backEnd)
   assert.deepEqual(set?.promptSteps, [{ promptId: prompt?.id }])
@@ -182,8 +183,7 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
   await keyboard.press('Control+Shift+c')
   await field(page, 'message').waitFor()
   await keyboard.type('It squeaks.')
-  await keyboard.press('Enter')
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => keyboard.press('Enter'))
   assert.equal(await copiedText(page), COPIED_SET)
 })
 
@@ -449,8 +449,7 @@ test('a prompt set isn’t copied without one of its steps', async (t) => {
   const [{ blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
   const path = `/blocks/${blockRefs![0]!.blockId}`
   await backEnd.request('renderer', 'PATCH', path, { content: 'Read all of it.' })
-  await button(page, 'Copy').click()
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => button(page, 'Copy').click())
   assert.equal(await copiedText(page), 'Read all of it.\n\nReply it.')
 
   // Another kind would take the steps away.

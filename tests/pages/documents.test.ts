@@ -8,6 +8,7 @@ import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -165,8 +166,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await page.getByText('Fill in your values').waitFor()
   await reaches(page, 'who')
   await keyboard.type('Ann')
-  await keyboard.press('Enter')
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => keyboard.press('Enter'))
   assert.equal(
     await page.evaluate(() => navigator.clipboard.readText()),
     '---\nname: bike-fittings\ndescription: Finds the frame size.\n---\n\nAsk Ann. Read refs/sizes.md.\n',

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('what Escape takes away comes back with one click, until the screen is left', async (t) => {
   let tone = ''
@@ -115,8 +116,7 @@ test('values that were typed for a text come back as well', async (t) => {
     await page.getByText('“Fill in your values” was closed without saving.').waitFor()
     await button('Bring it back').click()
     await value('what').fill('Thanks')
-    await page.keyboard.press('Enter')
-    await button('Copied').waitFor()
+    await showsBriefly(page, 'Copied', () => page.keyboard.press('Enter'))
     const copied = await page.evaluate(() => navigator.clipboard.readText())
     assert.match(copied, new RegExp(`${name} for Ann: Thanks`))
     await page.getByRole('dialog').waitFor({ state: 'detached' })

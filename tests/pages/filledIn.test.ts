@@ -4,6 +4,7 @@ import type { Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('what is filled in for a text is copied letter by letter', async (t) => {
   const { page } = await openApp(t, {
@@ -24,8 +25,7 @@ test('what is filled in for a text is copied letter by letter', async (t) => {
   await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
   const box = page.getByRole('dialog').getByRole('textbox', { name: 'message' })
   await box.fill('costs 2*3*4 EUR\n\n\n3) if __name__ == "<main>"')
-  await box.press('Enter')
-  await page.getByText('Copied').first().waitFor()
+  await showsBriefly(page, 'Copied', () => box.press('Enter'))
 
   const copied = await page.evaluate(async () => {
     const [item] = await navigator.clipboard.read()
@@ -103,8 +103,8 @@ test('what was copied is the same where it is pasted, and is followed where it w
   })
   await page.getByRole('button', { name: 'Prompts', exact: true }).click()
   await page.getByRole('button', { name: 'Rules', exact: true }).click()
-  await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
-  await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
+  const copy = page.getByRole('button', { name: 'Copy to Clipboard' })
+  await showsBriefly(page, 'Copied', () => copy.click())
 
   async function pastedInto(name: string, kind = 'Static prompt') {
     await page.getByRole('button', { name: 'New', exact: true }).click()

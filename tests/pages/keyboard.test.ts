@@ -4,6 +4,7 @@ import type { Block, Folder } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('a block is found, copied, edited and left by keyboard alone', async (t) => {
   const { page } = await openApp(t, {
@@ -43,8 +44,7 @@ test('a block is found, copied, edited and left by keyboard alone', async (t) =>
   await keyboard.type('Another text.')
   await keyboard.press('Control+s')
   await page.getByRole('button', { name: 'Edit block' }).waitFor()
-  await keyboard.press('Control+Shift+c')
-  await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
+  await showsBriefly(page, 'Copied', () => keyboard.press('Control+Shift+c'))
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'Another text.')
   await keyboard.press('Escape')
   await reaches(page, 'Draft 4')

@@ -6,6 +6,7 @@ import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { goTo, goToSearch, reaches } from '../support/keyboard.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const clipboard = { permissions: ['clipboard-read', 'clipboard-write'] }
@@ -60,8 +61,7 @@ test('a prompt is written, found, copied, restored, archived and brought back by
   await keyboard.press('ArrowDown')
   await reaches(page, 'Plain English')
   await keyboard.press('Enter')
-  await keyboard.press('Control+Shift+c')
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => keyboard.press('Control+Shift+c'))
   assert.equal(await copiedText(page), 'Edit this for Harbour Bikes.')
 
   await goTo(page, 'Edit prompt')
@@ -179,8 +179,7 @@ test('so is every kind by mouse', async (t) => {
     await write(page)
     await button(page, save).click()
     await title(name).waitFor()
-    await button(page, copy).click()
-    await button(page, 'Copied').waitFor()
+    await showsBriefly(page, 'Copied', () => button(page, copy).click())
     assert.match(await copiedText(page), copied)
 
     await button(page, edit).click()
@@ -250,8 +249,7 @@ test('what can’t be read is not copied, and what is being written stays', asyn
     if (request.url().includes('/resolve')) reads += 1
   })
   await button(page, 'Copy to Clipboard').dblclick()
-  reading.end('answer')
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => reading.end('answer'))
   assert.equal(await copiedText(page), 'Be brief.')
   assert.equal(reads, 1, 'a second one would empty the boxes for values that are asked for')
 

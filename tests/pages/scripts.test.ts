@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Locator } from 'playwright-core'
 import { openApp } from '../support/app.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('a high-contrast theme shows what is chosen, and every switch', async (t) => {
   const { page } = await openApp(t, { page: { forcedColors: 'active' } })
@@ -90,7 +91,7 @@ test('a block is written, found and copied with an input method', async (t) => {
   await page.getByRole('textbox', { name: 'Search' }).click()
   await compose('へ', 'へんしん', '返信')
   await page.getByRole('status').filter({ hasText: '1 result' }).waitFor()
-  await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
-  await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
+  const copy = page.getByRole('button', { name: 'Copy to Clipboard' })
+  await showsBriefly(page, 'Copied', () => copy.click())
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), '宛先は青空商店')
 })

@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { Block, ExpectedOutput, Note, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -222,8 +223,7 @@ test('what others make of a built prompt is seen, asked about or left alone', as
   const news = /\/libraries/
   await page.route(news, (route) => route.abort())
   await request('mcp', 'PATCH', sign, { content: 'Sign kindly.' })
-  await button(page, 'Copy').click()
-  await button(page, 'Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => button(page, 'Copy').click())
   assert.match(await page.evaluate(() => navigator.clipboard.readText()), /"Sign kindly\."/)
   await request('mcp', 'PATCH', sign, { content: 'Sign briefly.' })
   await page.getByRole('radio', { name: 'Visual' }).click()

@@ -7,6 +7,7 @@ import { type BackEnd, startBackEnd } from '../../../tests/support/backEnd.ts'
 import { ORIGIN, openPage } from '../../../tests/support/browser.ts'
 import { buildPage } from '../../../tests/support/builds.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
+import { showsBriefly } from '../../../tests/support/showsBriefly.ts'
 
 let backEnd: BackEnd
 
@@ -310,8 +311,7 @@ test('a copy has a rich and a plain form, or the plain one alone', async (t) => 
   const plain = '<rules>\n  Short\n\n\n\n- `a_b`\n</rules>'
   const page = await open(t, text, 'preview')
   const card = page.getByRole('button', { name: 'Copy' })
-  await card.click()
-  await page.getByText('Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => card.click())
   assert.deepEqual(await clipboard(page), {
     html: '<p>&lt;rules&gt;<br>&nbsp; <strong>Short</strong></p>\n<p>&nbsp;</p><p>&nbsp;</p><ul>\n<li><code>a_b</code></li>\n</ul>\n<p>&lt;/rules&gt;</p>\n',
     plain,
@@ -322,8 +322,7 @@ test('a copy has a rich and a plain form, or the plain one alone', async (t) => 
     navigator.clipboard.write = () => Promise.reject(new Error('no formatted texts'))
   })
   await card.waitFor()
-  await card.click()
-  await page.getByText('Copied').waitFor()
+  await showsBriefly(page, 'Copied', () => card.click())
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), plain)
 })
 
