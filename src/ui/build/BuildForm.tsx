@@ -44,7 +44,7 @@ const NARROWEST_PALETTE = 176
 /** The palette, the canvas and what they make: from the first card to the saved item. */
 export function BuildForm({ request }: { request: BuildRequest }) {
   const data = useBuild(request)
-  const { build, change, blocks, libraryId, livePrompt } = data
+  const { build, change, blocks, libraryId, livePrompt, hasNews } = data
   const { entries } = build.composition.state
   const nameField = useRef<HTMLInputElement>(null)
   const saving = useSaveBuild(data, nameField)
@@ -63,7 +63,6 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const form = useStill<HTMLDivElement>(saving.isStill)
 
   const { activePrompt } = build
-  const hasNews = activePrompt && livePrompt && livePrompt.updatedAt > activePrompt.updatedAt
   // A card whose text is being written stays where it is.
   if (livePrompt && !saving.isStill && editedCard === null) {
     if (hasNews && data.hasChanged) change(followPrompt(livePrompt))

@@ -13,7 +13,7 @@ import { withSavedFiles } from '../items/skills/draft.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
 import { type Build, buildOf, isBegun, isSet, newBuild } from './composition/build.ts'
 import { goneBlockIds, referencedIds, withEdits } from './composition/canvasBlocks.ts'
-import { compositionChanged } from './composition/compositionChanged.ts'
+import { compositionChanged, hasNews } from './composition/compositionChanged.ts'
 
 export type BuildRequest = ScreenRequests['canvas'] | null
 
@@ -35,7 +35,7 @@ export function useBuild(request: BuildRequest) {
   const { libraryId } = livePrompt ?? activePrompt ?? newPlace.place
 
   // Its own blocks change with it. Once it is deleted, they stay as they were last: to be copied.
-  const { shown: lastChange } = useLastShown(livePrompt?.updatedAt ?? null)
+  const { shown: lastChange } = useLastShown(livePrompt)
   const found = useBlocksById(
     useMemo(() => referencedIds(entries), [entries]),
     lastChange,
@@ -62,6 +62,7 @@ export function useBuild(request: BuildRequest) {
     change,
     isSet: isSet(build),
     hasChanged,
+    hasNews: hasNews(build, livePrompt, config.promptTypes),
     /** The results that were added before the item is there. */
     held,
     livePrompt,

@@ -2,6 +2,7 @@ import { MAX_CHANGED_AT_ONCE } from '../../shared/libraries.ts'
 import type { ItemsChange, ItemsChangeInput } from '../../shared/schemas/itemChanges.ts'
 import { apiClient } from './api/apiClient.ts'
 import { problemSentence } from './api/problemSentence.ts'
+import { ApiError } from './api/request.ts'
 import type { BulkOutcome } from './runBulk.ts'
 
 export type ItemRef = ItemsChangeInput['items'][number]
@@ -47,7 +48,7 @@ async function changePart(
       const refusal = refusals.get(keyOf(item))
       if (!refusal) return undefined
       const { message, code } = refusal
-      return { message, ...(code && { code }) }
+      return { message: problemSentence(new ApiError(message)), ...(code && { code }) }
     }
   } catch (error) {
     const message = problemSentence(error, 'That didn’t work.')

@@ -4,6 +4,8 @@ import { asMarkup } from './sanitize.ts'
 /** More than a window shows. */
 const FIRST_PARTS = 4
 const BLANK_LINE_REM = 1.5
+/** In letters: a part gets this long only where a text has no place to cut it. */
+const ENDLESS = 100_000
 
 export interface MarkdownPart {
   markdown: string
@@ -38,6 +40,7 @@ const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => (
   <div
     className="markdown-part"
     data-block-section={blankLines === undefined ? undefined : ''}
+    data-endless={markdown.length > ENDLESS ? '' : undefined}
     style={{
       ...(blankLines !== undefined && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
       ...(!isAlone && laidOutInSight(markdown.length)),

@@ -8,7 +8,8 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
  * A prompt's finished text, read again whenever the prompt, a block or a variable changes; meanwhile
  * the last one stays. A set also depends on the other prompts.
  */
-export function useResolvedPrompt({ id, updatedAt, format }: Prompt) {
+export function useResolvedPrompt(prompt: Prompt) {
+  const { id, format } = prompt
   const { blocks, archivedBlocks, variables, prompts } = useAppData()
   /** Undefined: not read yet. Null: it couldn't be read. */
   const [resolved, setResolved] = useState<ResolvedPrompt | null>()
@@ -26,7 +27,7 @@ export function useResolvedPrompt({ id, updatedAt, format }: Prompt) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the text depends on
   useEffect(() => {
     readNow()
-  }, [id, updatedAt, blocks, archivedBlocks, variables, steps])
+  }, [prompt, blocks, archivedBlocks, variables, steps])
 
   return {
     resolved,

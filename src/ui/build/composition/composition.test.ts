@@ -13,7 +13,7 @@ import {
 } from './build.ts'
 import { skillEntries } from './canvasBlocks.ts'
 import * as does from './changes.ts'
-import { compositionChanged } from './compositionChanged.ts'
+import { compositionChanged, hasNews } from './compositionChanged.ts'
 
 const PLAIN = { includeName: false, includeType: false }
 const STEP = { includeStep: false, includeName: false }
@@ -181,6 +181,23 @@ test('what others save leaves the cards alone that it still has', () => {
   assert.deepEqual(ids(now).slice(1), [firstTone, secondTone])
   assert.ok(!ids(opened).includes(ids(now)[0]!))
   assert.ok(!compositionChanged(now, CATEGORIES))
+})
+
+test('what others make of an item is news, also when an older change comes in late', () => {
+  const opened = buildOf(letter)
+  const written = after(opened, does.setTags(['mine']))
+  const [before, later] = ['2000-01-01T00:00:00.000Z', '2100-01-01T00:00:00.000Z']
+  for (const [what, build, stored, expected] of [
+    ['read again', opened, {}, false],
+    ['an older change', opened, { tags: ['theirs'] }, true],
+    ['an older change beside edits', written, { tags: ['theirs'] }, false],
+    ['a newer change', written, { updatedAt: later }, true],
+    ['a list from before the save', opened, { tags: ['theirs'], updatedAt: before }, false],
+  ] as const) {
+    const now: Prompt = { ...letter, ...stored } as Prompt
+    assert.equal(hasNews(build, now, CATEGORIES), expected, what)
+    assert.ok(!hasNews(does.seedFromPrompt(now)(build), now, CATEGORIES), what)
+  }
 })
 
 test('typing on a new card is no step of the history', () => {

@@ -29,6 +29,21 @@ export function compositionChanged(build: Build, categories: readonly string[]):
   )
 }
 
+/** Whether others have made something else of the item than is shown. */
+export function hasNews(
+  build: Build,
+  stored: Prompt | null,
+  categories: readonly string[],
+): boolean {
+  const { activePrompt: shown } = build
+  if (!shown || !stored || stored === shown) return false
+  if (stored.updatedAt !== shown.updatedAt) return stored.updatedAt > shown.updatedAt
+  // An older change of another computer that comes in late leaves the date as it is.
+  const differsFrom = (activePrompt: Prompt) =>
+    compositionChanged({ ...build, activePrompt }, categories)
+  return !differsFrom(shown) && differsFrom(stored)
+}
+
 function differsFromSet(build: Build, saved: Prompt): boolean {
   const { entries, tags } = build.composition.state
   const steps = savedStepsOf(saved)

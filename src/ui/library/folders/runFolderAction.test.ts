@@ -39,13 +39,13 @@ const NO_LISTS = { folders: FOLDERS, blocks: [], prompts: [] }
 test('a move names what is refused, and leaves alone what would end up in itself', async () => {
   const move =
     'items.change {"items":[{"entityType":"block","id":"a","libraryId":"local"},{"entityType":"prompt","id":"p","libraryId":"local"}],"change":{"type":"move","folderId":"drafts"}}'
-  const refused = { entityType: 'block', id: 'a', message: 'You can only read this library.' }
+  const refused = { entityType: 'block', id: 'a', message: 'Block not found' }
   const { calls, client } = recorder({ [move]: { failed: [refused] } })
   const entries = [blockToEntry(testBlock('a')), promptToEntry(testPrompt('p'))]
   const action = { mode: 'move', entries, folders: [folder('work'), folder('art')] } as const
 
   const { done, failed } = await runFolderAction(action, { folderId: 'drafts' }, NO_LISTS, client)
-  assert.deepEqual(failed, [{ item: entries[0], message: refused.message }])
+  assert.deepEqual(failed, [{ item: entries[0], message: 'This block was deleted meanwhile.' }])
   assert.deepEqual(done.map(({ name }) => name).sort(), ['art', 'p', 'work'])
   assert.deepEqual(calls, [move, 'folders.update "art" {"parentId":"drafts"}'])
 })

@@ -117,7 +117,7 @@ function useFinishedEntry(entry: ArtifactEntry) {
   const steps = entry.kind === 'prompt' && entry.data.format === 'set' ? prompts : null
   const { answer = null, problem } = useAnswer(
     () => readFinished(entry),
-    [entry.key, entry.updatedAt, blocks, archivedBlocks, variables, steps],
+    [entry.data, blocks, archivedBlocks, variables, steps],
     "Couldn't build the preview.",
   )
   const { shown } = useLastShown(answer)
