@@ -32,13 +32,19 @@ export function systemDialogs(env = process.env): FileDialogs {
 function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {
   const choose = async (zenity: string[], kdialog: string[]) => {
     if (!hasScreen(env)) throw new AppError(500, 'There is no screen to show a file dialog on.')
-    for (const [program, args] of [
-      ['zenity', zenity],
-      ['kdialog', kdialog],
+    let failed: Answer | null = null
+    for (const [program, args, ownEnv] of [
+      ['zenity', zenity, {}],
+      // In a language that isn't installed, it takes no text beyond ASCII.
+      ['zenity', zenity, { LC_ALL: 'C.UTF-8' }],
+      ['kdialog', kdialog, {}],
     ] as const) {
-      const answer = await run(program, args, env)
-      if (answer) return answer.code === 0 ? withoutLineEnd(answer.output) : null
+      const answer = await run(program, args, { ...env, ...ownEnv })
+      if (answer?.code === 0) return withoutLineEnd(answer.output)
+      if (answer?.code === 1) return null // cancelled
+      failed ??= answer
     }
+    if (failed) throw notShown(failed)
     throw new AppError(
       500,
       'Brindlewick needs the program “zenity” to ask for files. Install it and try again.',
@@ -95,7 +101,7 @@ async function runMacScript(choice: string, args: string[]): Promise<string | nu
   const answer = await run('osascript', [...lines, ...args], process.env)
   if (answer?.code === 0) return withoutLineEnd(answer.output).replace(/(?<=.)\/$/, '')
   if (answer?.problem.includes('-128')) return null // cancelled
-  throw new AppError(500, `The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
+  throw notShown(answer)
 }
 
 const windowsDialogs: FileDialogs = {
@@ -134,13 +140,20 @@ async function runWindowsScript(script: string, texts: Record<string, string>) {
   const args = ['-NoProfile', '-STA', '-Command', whole]
   const answer = await run('powershell.exe', args, { ...process.env, ...texts })
   if (answer?.code === 0) return answer.output || null
-  throw new AppError(500, `The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
+  throw notShown(answer)
 }
 
 interface Answer {
   code: number
   output: string
   problem: string
+}
+
+function notShown(answer: Answer | null): AppError {
+  return new AppError(
+    500,
+    `The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim(),
+  )
 }
 
 /** Null when the computer has no such program, or none that may run. */
