@@ -19,7 +19,7 @@ import { captureFavorite, captureRating } from './marks.ts'
 import { unknownColumns } from './olderVersions.ts'
 import type { ChangeAttachment, ChangePayload, PayloadKind, SyncedKind } from './payload.ts'
 import { capturePreference } from './preferences.ts'
-import { emptyDelete, validatePayload } from './readPayload.ts'
+import { emptyDelete, soundPayload, validatePayload } from './readPayload.ts'
 import { heardOf } from './unheard.ts'
 import { captureVersionChange } from './versions.ts'
 
@@ -27,7 +27,7 @@ type CaptureOp = ChangePayload['op'] | 'seed'
 
 /**
  * Null when there is nothing to say of it. `UNREADABLE` for what is damaged here, or would be
- * refused by everybody else: it has to wait until it is mended.
+ * refused by everybody else whatever its size: it has to wait until it is mended.
  */
 export function capturePayload(
   db: DatabaseSync,
@@ -39,7 +39,9 @@ export function capturePayload(
   if (!isSafeId(id)) return null
   const payload = captureKind(db, libraryId, kind, id, op)
   if (payload === null || payload === UNREADABLE || isEmptyDelete(payload)) return payload
-  return validatePayload(payload) ? payload : UNREADABLE
+  // Whatever is wrong with an item, or however large it is: that it is deleted can be told.
+  if (payload.op === 'delete') return validatePayload(payload) ? payload : emptyDelete(kind, id)
+  return soundPayload(payload) ? payload : UNREADABLE
 }
 
 function captureKind(

@@ -78,9 +78,14 @@ export function emptyDelete(kind: ChangePayload['kind'], id: string): ChangePayl
 }
 
 export function validatePayload(decoded: unknown): ChangePayload | null {
+  const payload = soundPayload(decoded)
+  return payload && !isTooLarge(payload) ? payload : null
+}
+
+/** Of any size. */
+export function soundPayload(decoded: unknown): ChangePayload | null {
   const payload = validateShape(decoded)
-  const isSound = payload && !isTooLarge(payload) && idsOk(payload) && canBeHashed(payload)
-  return isSound ? payload : null
+  return payload && idsOk(payload) && canBeHashed(payload) ? payload : null
 }
 
 /** Columns with JSON texts, which everybody who reads the item parses. */

@@ -148,10 +148,7 @@ const tooLargeRows = new Set<string>()
 function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'done' | 'stays' {
   const { libraryId } = run.ctx
   const rowKey = `${row.id} ${row.created_at}`
-  if (tooLargeRows.has(rowKey)) {
-    run.tooLarge++
-    return 'stays'
-  }
+  if (tooLargeRows.has(rowKey)) return holdTooLarge(run, row)
   const change = prepareChange(getDb(), libraryId, row, run.writer)
   if (change === 'done') return 'done'
   if (change === 'damaged') {
@@ -168,8 +165,8 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   const ts = changeTime(getDb(), row, change.clock, run.now)
   const added = addLine(lines, change.payload, ts)
   if (added === 'too-large') {
-    run.tooLarge++
     tooLargeRows.add(rowKey)
+    return holdTooLarge(run, row)
   }
   if (added === 'page-limit') {
     run.state = 'cut short'
@@ -178,6 +175,12 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   if (typeof added === 'string') return 'stays'
   run.bytes += added
   return { ...change, ts }
+}
+
+/** Nobody can make an earlier version smaller. */
+function holdTooLarge(run: Run, { kind }: OutboxRow): 'stays' {
+  if (kind !== 'version') run.tooLarge++
+  return 'stays'
 }
 
 /** A comment, an output, a file or a prompt's own block goes by the name of what it belongs to. */
