@@ -164,10 +164,7 @@ export const syncRoutes = [
     'POST',
     '/libraries/:id/devices/:deviceId/skip-gap',
     { body: SkipGapSchema },
-    async ({ id, params, body }) => {
-      await revokeAndSkipGap(id, params.deviceId, body.through)
-      return getSyncStatus(id)
-    },
+    ({ id, params, body }) => revokeAndSkipGap(id, params.deviceId, body.through),
   ),
   route(
     'POST',

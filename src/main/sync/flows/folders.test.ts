@@ -18,7 +18,7 @@ import { membersOf } from '../answers/members.ts'
 import { loadContext } from '../folder/context.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { pagePath, requestPath } from '../format/layout.ts'
-import { decodeChange, parsePage } from '../format/pages.ts'
+import { decodeChange, parsePage, sHash } from '../format/pages.ts'
 import { makeLeaveRequest } from '../format/requests.ts'
 import { attachPc, newPc } from '../members/testTeam.ts'
 import { folderChange, openTestFolder, TEAM } from '../pages/testFolder.ts'
@@ -28,7 +28,13 @@ import { loadPersonKeys } from '../store/personKeys.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { connectLibrary } from './connect.ts'
 import { chooseFolderAgain, putInNewFolder, resyncLibrary } from './folders.ts'
-import { finishSharingName, primaryAction, revokeDevices, shareOwnName } from './memberActions.ts'
+import {
+  finishSharingName,
+  primaryAction,
+  revokeAndSkipGap,
+  revokeDevices,
+  shareOwnName,
+} from './memberActions.ts'
 import { skipThrough } from './skipThrough.ts'
 import { openTestFolders } from './testLibraries.ts'
 
@@ -42,11 +48,12 @@ test('a new folder holds all that the library has, also of computers that are go
   await sync()
   await deleteFolder(gone, {}, TEAM)
   await sync()
-  const place = join(root, 'new')
+  const place = `${root}-new`
+  t.after(() => rmSync(place, { recursive: true }))
   mkdirSync(place)
   writeFileSync(join(place, 'letter.txt'), '')
   await assert.rejects(putInNewFolder(TEAM, place), { code: 'FOLDER_NOT_EMPTY' })
-  renameSync(join(place, 'letter.txt'), join(root, 'letter.txt'))
+  rmSync(join(place, 'letter.txt'))
   const { state } = await putInNewFolder(TEAM, place)
   assert.deepEqual([state, getLibrary(TEAM)!.location], ['synced', place])
 
@@ -140,17 +147,35 @@ test('what a lost computer wrote last is kept if it leads to what the list vouch
   danPc.send()
   await sync()
   await revokeDevices(TEAM, [deviceId])
-  const skip = (missing: number, asked: number) => {
+  const skip = async (missing: number, asked: number) => {
     danPc.send(
       undefined,
       danPc.lines.filter(({ h }) => h.seq !== missing),
     )
-    return skipThrough(loadContext(TEAM), deviceId, asked)
+    return (await skipThrough(loadContext(TEAM), deviceId, asked)).through
   }
   assert.deepEqual(
     [await skip(15, 10), await skip(15, 18), await skip(15, 25), await skip(0, 3)],
     [15, 18, 20, 3],
   )
+})
+
+test('who skips what a lost computer never delivered keeps what has arrived behind it', async (t) => {
+  const { sync, danPc } = await openTestFolder(t)
+  const { deviceId } = danPc.keys
+  const lines = ['1', '2', '3', '4', '5', '6', '7'].map((id) => danPc.add(folderChange(id, id)))
+  danPc.send(
+    undefined,
+    lines.filter(({ h }) => ![2, 3, 6].includes(h.seq)),
+  )
+  assert.deepEqual(await sync(), ['gap'])
+  await revokeAndSkipGap(TEAM, deviceId, 2)
+  const names = () => getFolders(TEAM).map(({ name }) => name)
+  assert.deepEqual(names(), ['1', '4', '5'])
+  assert.deepEqual(await sync(), [])
+  // Who has every file reads the same, and what was missing here.
+  const { seq, hash } = loadChain(TEAM).at(-1)!.verified[deviceId]
+  assert.deepEqual([seq, hash], [5, sHash(lines[4].s)])
 })
 
 test('a name that was changed while the folder was away reaches the team once it is back', async (t) => {

@@ -69,12 +69,13 @@ export async function revokeDevices(
   await Promise.all(others.map(statusAfterPass))
 }
 
-/** Gives up on changes that a lost computer never delivered. */
-export function revokeAndSkipGap(libraryId: string, deviceId: string, through: number) {
-  return primaryAction(libraryId, async (ctx) => {
+/** Gives up on changes that a lost computer never delivered, and takes in what has arrived behind them. */
+export async function revokeAndSkipGap(libraryId: string, deviceId: string, through: number) {
+  await primaryAction(libraryId, async (ctx) => {
     assertNotThisPc(ctx, [deviceId])
-    return [{ type: 'abandon-gap', deviceId, through: await skipThrough(ctx, deviceId, through) }]
+    return [{ type: 'abandon-gap', deviceId, ...(await skipThrough(ctx, deviceId, through)) }]
   })
+  return statusAfterPass(libraryId)
 }
 
 /**

@@ -3,7 +3,7 @@
 import type { LibraryRole } from '../../../shared/items.ts'
 import type { DevicePublic, PersonPublic } from '../format/ids.ts'
 import type { DeviceCertificate, DeviceVoucher } from '../format/proofs.ts'
-import type { LibraryRecordSettings } from '../format/records.ts'
+import type { LibraryRecordSettings, VerifiedBoundary } from '../format/records.ts'
 
 export type MemberListOp =
   | {
@@ -24,7 +24,13 @@ export type MemberListOp =
     }
   /** `asCopy`: its keys aren't lost, they only exist twice. */
   | { type: 'revoke-device'; deviceId: string; asCopy?: true }
-  | { type: 'abandon-gap'; deviceId: string; through: number }
+  /** `behind`: what has arrived behind the gap, through this line, counts for everybody. */
+  | {
+      type: 'abandon-gap'
+      deviceId: string
+      through: number
+      behind?: VerifiedBoundary
+    }
   | { type: 'remove-member'; memberId: string }
   | {
       type: 'reinvite'

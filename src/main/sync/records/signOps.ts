@@ -49,13 +49,17 @@ export async function signOps(
   const { applied, ...list } = applyOps(head, opened, ops, ctx.lib.personal)
   if (applied.length === 0) return null
 
+  const seen = seenBoundaries(ctx.libraryId, ctx.device.deviceId, ctx.chain)
+  for (const op of applied) {
+    if (op.type === 'abandon-gap' && op.behind) seen.set(op.deviceId, op.behind)
+  }
   const { version, epochKeys } = buildVersion({
     ...list,
     lib: ctx.lib,
     prev: head,
     signer: signerOf(ctx, person),
     epochKeys: ctx.keys,
-    seen: seenBoundaries(ctx.libraryId, ctx.device.deviceId, ctx.chain),
+    seen,
     now: ctx.now(),
   })
   const verdict = wellFormed(head, version, ctx.lib)
