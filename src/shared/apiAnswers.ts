@@ -230,6 +230,7 @@ export interface ApiAnswers {
   'DELETE /libraries/:id': undefined
   /** One's own prompts that use its blocks: they keep the texts when it leaves this computer. */
   'GET /libraries/:id/own-prompts': { id: string; name: string }[]
+  'GET /libraries/:id/unshared': { id: string; name: string }[]
   'GET /libraries-overview': LibrariesOverview
   'GET /recently-deleted': RecentlyDeletedItem[]
   'POST /recently-deleted/:entityType/:id/restore': Block | Prompt

@@ -80,6 +80,14 @@ test('two people share a library, from its first name to the other’s first edi
   const members = mara.page.getByRole('region', { name: 'Members' })
   await members.getByText('Ines', { exact: true }).waitFor()
   await members.getByRole('button', { name: 'Remove Ines' }).waitFor()
+  // Without Mara's computer, nobody could let anyone in.
+  await press(mara.page, 'Take off this computer')
+  const question = mara.page.getByRole('alertdialog')
+  await question.getByText(/nobody can let people into Harbour Bikes/).waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await mara.page.getByLabel('Ines’s role').click()
+  await mara.page.getByRole('option', { name: 'Owner' }).click()
+  await mara.page.getByText(/first make another owner the primary owner/).waitFor()
   await press(mara.page, 'Close')
 
   const shared = (await ines.backEnd.request<Library[]>('renderer', 'GET', '/libraries')).body

@@ -49,7 +49,7 @@ const RENDERER_ONLY: PathRule[] = [
   { method: 'POST', path: /^\/workspace\/import$/ },
   { method: 'PATCH', path: /^\/(settings|profile)$/ },
   { except: 'GET', path: /^\/libraries(\/|$)/ },
-  { path: /^\/libraries\/[^/]+\/(requests\/|own-prompts$)/ },
+  { path: /^\/libraries\/[^/]+\/(requests\/|(own-prompts|unshared)$)/ },
   { method: 'POST', path: /^\/identity\/(kit-confirmed|kit-check|kit|rejoin)$/ },
   { path: /^\/identity\/pending-kit$/ },
   { method: 'POST', path: /^\/sync\/now$/ },

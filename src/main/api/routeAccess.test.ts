@@ -53,6 +53,7 @@ const WINDOW_ONLY = [
   'DELETE /web-history/:id',
   'POST /libraries',
   'GET /libraries/:id/own-prompts',
+  'GET /libraries/:id/unshared',
   'PATCH /libraries/:id',
   'DELETE /libraries/:id',
   'POST /recently-deleted/purge',

@@ -1,18 +1,25 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { renameSync } from 'node:fs'
+import { type TestContext, test } from 'node:test'
 import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import { createNote } from '../library/notes.ts'
 import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
 import { saveSkill } from '../library/prompts/skills.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
+import { getLibrary } from '../storage/libraries.ts'
 import { deletedLibraryNotifications } from '../sync/answers/notifications.ts'
+import { takeOffThisPc } from '../sync/flows/leave.ts'
+import { SharedFolder } from '../sync/folder/sharedFolder.ts'
 import { recordFileBytes, recordPath } from '../sync/format/records.ts'
-import { installSyncHost, syncHost } from '../sync/host.ts'
+import { installSyncHost, LocationError, syncHost } from '../sync/host.ts'
 import { byPc, nextVersion } from '../sync/members/testTeam.ts'
 import { openTestFolder, TEAM } from '../sync/pages/testFolder.ts'
+import { unsharedItems } from '../sync/pages/unshared.ts'
 import { syncLibrary } from '../sync/pass.ts'
 import { listIssues } from '../sync/store/issues.ts'
 import { copyUnshared } from './copyUnshared.ts'
+
+type Team = Awaited<ReturnType<typeof openTestFolder>>
 
 test('who was removed takes along what is only here, with all that it needs', async (t) => {
   const { dan, danPc, lib, pc, put, sign, sync } = await openTestFolder(t)
@@ -101,3 +108,46 @@ test('a library that its new owner deletes leaves what nobody else had seen', as
   const [{ message }] = deletedLibraryNotifications()
   assert.match(message, /is in your personal library\.$/)
 })
+
+const waysNotToShare: Record<string, (team: Team, t: TestContext) => void> = {
+  'may only read': ({ dan, ana, sign }) => {
+    const { memberId } = dan
+    sign([{ type: 'set-role', memberId, role: 'owner' }])
+    sign([{ type: 'transfer', memberId }])
+    sign([{ type: 'set-role', memberId: ana.memberId, role: 'reader' }])
+  },
+  'can’t reach the folder': ({ root }, t) => {
+    renameSync(root, `${root}-away`)
+    t.after(() => renameSync(`${root}-away`, root))
+  },
+  'has a folder without space': (_team, t) => {
+    t.mock.method(SharedFolder.prototype, 'write', async () => {
+      throw new LocationError('full', 'There is no space left.')
+    })
+  },
+}
+
+for (const [why, stopSharing] of Object.entries(waysNotToShare)) {
+  test(`who ${why} keeps their changes when they take the library off`, async (t) => {
+    let now = new Date('2031-01-09T12:00:00.000Z')
+    const team = await openTestFolder(t, () => now)
+    installSyncHost({ ...syncHost(), copyUnshared })
+    const block = { type: 'Task', tags: [], folderId: null, content: 'before' }
+    const [changed] = ['Changed', 'Known'].map((name) => createBlock({ ...block, name }, TEAM))
+    await team.sync()
+    now = new Date('2031-01-10T12:00:00.000Z')
+    stopSharing(team, t)
+    updateBlock(changed.id, { content: 'after' }, TEAM)
+    await team.sync()
+    assert.deepEqual(
+      unsharedItems(TEAM).map(({ name }) => name),
+      ['Changed'],
+    )
+    await takeOffThisPc(TEAM)
+    assert.equal(getLibrary(TEAM), null)
+    assert.deepEqual(
+      getBlocks().map(({ name, content }) => [name, content]),
+      [['Changed', 'after']],
+    )
+  })
+}

@@ -1,6 +1,6 @@
 /**
- * Copies what somebody could no longer share, since they were removed from a library or it was deleted, into
- * their own one: with all that belongs to it, and whatever it needs from where it was.
+ * Copies what nobody else has of a library, since somebody may no longer share it or the library leaves their
+ * computer, into their own one: with all that belongs to it, and whatever it needs from where it was.
  */
 
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
@@ -26,22 +26,28 @@ type Lists = Record<BundleList, Entry[]>
 const copying = new Map<string, Promise<ImportSummary>>()
 
 /** Whoever asks again meanwhile gets the same copies, not others beside them. */
-export function copyUnshared(libraryId: string, ending?: MemberListRecord): Promise<ImportSummary> {
+export function copyUnshared(
+  libraryId: string,
+  chain?: readonly MemberListRecord[],
+): Promise<ImportSummary> {
   const copies =
-    copying.get(libraryId) ?? copyAll(libraryId, ending).finally(() => copying.delete(libraryId))
+    copying.get(libraryId) ?? copyAll(libraryId, chain).finally(() => copying.delete(libraryId))
   copying.set(libraryId, copies)
   return copies
 }
 
-async function copyAll(libraryId: string, ending?: MemberListRecord): Promise<ImportSummary> {
-  const wanted = new Set(unsharedItems(libraryId, ending).map(({ id }) => id))
+async function copyAll(
+  libraryId: string,
+  chain?: readonly MemberListRecord[],
+): Promise<ImportSummary> {
+  const wanted = new Set(unsharedItems(libraryId, chain).map(({ id }) => id))
   const bundle = takeBundle(
     await withExportSnapshot((source) => collect(libraryId, wanted, source)),
     'backup',
   )
   try {
     const summary = await importBundleMerge(bundle)
-    noteCopied(libraryId, ending)
+    noteCopied(libraryId, chain)
     return summary
   } finally {
     dropBundleFiles(bundle)

@@ -10,8 +10,8 @@ export type SyncHost = {
   openFolder: (root: string) => FolderLocation
   /** Whether updates of this version may be pre-releases. */
   takesPreReleases: (appVersion: string) => boolean
-  /** Into the person's own library, before this one goes: what the version that deletes it hadn't heard of. */
-  copyUnshared: (libraryId: string, deletion: MemberListRecord) => Promise<unknown>
+  /** Into the person's own library: what nobody else has of this one, by its member list. */
+  copyUnshared: (libraryId: string, chain: readonly MemberListRecord[]) => Promise<unknown>
 }
 
 /** The files of one shared folder. Each call may fail with a `LocationError`. */

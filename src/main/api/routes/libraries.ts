@@ -15,7 +15,6 @@ import {
   purgeDeletedItems,
   restoreDeletedItem,
 } from '../../library/recentlyDeleted.ts'
-import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import {
   confirmRecoveryKit,
   getIdentityStatus,
@@ -30,7 +29,9 @@ import {
   listLibraries,
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
+import { takeOffThisPc } from '../../sync/flows/leave.ts'
 import { changeLibrary, shareOwnName } from '../../sync/flows/memberActions.ts'
+import { unsharedItems } from '../../sync/pages/unshared.ts'
 import { answerRead } from '../answerRead.ts'
 import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'
@@ -63,7 +64,11 @@ export const libraryRoutes = [
   route('PATCH', '/libraries/:id', { body: LibraryPatchSchema }, ({ id, body }) =>
     changeLibrary(id, body),
   ),
-  route('DELETE', '/libraries/:id', { status: 204 }, ({ id }) => removeLibraryFromThisPc(id)),
+  route('GET', '/libraries/:id/unshared', {}, ({ id }) => {
+    assertVisible(id)
+    return unsharedItems(id)
+  }),
+  route('DELETE', '/libraries/:id', { status: 204 }, ({ id }) => takeOffThisPc(id)),
 
   route('POST', '/blocks/:id/move', { body: MoveBlockInputSchema }, ({ id, body }) => {
     requireLibraryOf('block', id, NOT_FOUND.block)

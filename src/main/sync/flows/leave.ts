@@ -1,5 +1,7 @@
 /** The ways out: one computer leaves the person's others, or a library ends for everybody. */
 
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { amApproving, headOf, loadContext, myActiveEntry, myEntry } from '../folder/context.ts'
@@ -12,6 +14,7 @@ import { makeLeaveRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { activeDeviceIds } from '../members/record.ts'
 import { ownPagesStand } from '../pages/selfCheck.ts'
+import { copyHome } from '../pages/unshared.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { clearDeletedFolder, takeOffDeletedLibrary } from '../records/deletedLibraries.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
@@ -39,6 +42,12 @@ export async function deleteForEveryone(libraryId: string) {
     }
     await takeOffDeletedLibrary(ctx, { deletedBy: getProfile().displayName, byMe: true })
   })
+}
+
+/** Everybody else keeps it. What they don't have yet of this computer's goes into the personal library. */
+export async function takeOffThisPc(libraryId: string) {
+  if (libraryId !== PERSONAL_LIBRARY_ID) await copyHome(libraryId)
+  await removeLibraryFromThisPc(libraryId)
 }
 
 /** This computer keeps its copy of the personal library, and the others go on without it. */

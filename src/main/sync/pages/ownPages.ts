@@ -9,9 +9,10 @@ import { withDurableTransaction } from '../../storage/transactions.ts'
 import { patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
-import { pagePath } from '../format/layout.ts'
+import { PAGES_DIR, pagePath } from '../format/layout.ts'
 import { LocationError } from '../host.ts'
-import { forgetTag } from './pageTags.ts'
+import { lastWriter } from '../store/deviceKeys.ts'
+import { cachedTags, cacheTag, forgetTag } from './pageTags.ts'
 
 export function ownPageNames(libraryId: string): string[] {
   return getDb()
@@ -32,6 +33,22 @@ export function ownPage(
       WHERE library_id = ? AND page = ? AND length(bytes) <= ?`)
     .get(libraryId, page, maxBytes)
   return (row?.bytes as Uint8Array | undefined) ?? null
+}
+
+/** In place of its tag, until a self-check finds the folder's copy in order. */
+const WRITTEN = 'written'
+
+/** The last line of this computer whose page has got into the folder. */
+export function lastInFolder(libraryId: string): number {
+  const written = cachedTags(libraryId, `${PAGES_DIR}/`)
+  const deviceId = lastWriter(libraryId)
+  const missing = ownPageNames(libraryId).find((page) => !written.has(pagePath(deviceId!, page)))
+  const row = getDb()
+    .prepare(`
+      SELECT seq FROM sync_signed WHERE library_id = :libraryId AND page < coalesce(:missing, 'a')
+      ORDER BY seq DESC LIMIT 1`)
+    .get({ libraryId, missing: missing ?? null })
+  return Number(row?.seq ?? 0)
 }
 
 /** Until the folder's copy was read and found equal, every self-check writes it again. */
@@ -58,6 +75,7 @@ export async function putOwnPage(ctx: PassContext, page: string, notes: PassNote
   const path = pagePath(ctx.device.deviceId, page)
   try {
     await writeToFolder(ctx, path, ownPage(ctx.libraryId, page)!, 'replace')
+    cacheTag(ctx.libraryId, path, WRITTEN)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
     // The next self-check repeats it. Until then this library isn't in step.

@@ -1,15 +1,17 @@
 /**
- * What lies on this computer alone, since it was removed from a library before the others had it, or the
- * library was deleted for everyone.
+ * What lies on this computer alone: since the folder was away, or its person may only read, or since it was
+ * removed from a library before the others had it, or the library was deleted for everyone.
  */
 
 import { getDb } from '../../storage/database.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import type { MemberListRecord } from '../format/records.ts'
+import { syncHost } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import type { ListedDevice } from '../members/record.ts'
 import { isOwnDeviceId } from '../store/deviceId.ts'
 import { loadChain } from '../store/records.ts'
+import { lastInFolder } from './ownPages.ts'
 
 export type UnsharedItem = { id: string; name: string }
 
@@ -24,35 +26,40 @@ function ownEntry(list: MemberListRecord): ListedDevice | undefined {
     )
 }
 
-/** The version that removed this computer, as long as it counts; null while it is in. */
-function removal(libraryId: string): MemberListRecord | null {
-  const chain = loadChain(libraryId)
+/**
+ * The versions that ended it here: by which this computer was removed, as long as that counts, or the library
+ * was deleted. None while it is in.
+ */
+function endings(chain: readonly MemberListRecord[]): MemberListRecord[] {
   const head = chain.at(-1)
   const listed = head && ownEntry(head)
-  const version = listed ? (listed.device.revokedIn ?? listed.member.removedIn) : null
-  return version === null ? null : chain[version - 1]
+  const removedIn = listed ? (listed.device.revokedIn ?? listed.member.removedIn) : null
+  return [...(removedIn === null ? [] : [chain[removedIn - 1]]), ...(head?.closed ? [head] : [])]
 }
 
 /**
  * Each by itself or with what it belongs to: what waits, and what was written behind the last line that the
- * others take. Empty once the person has copies. `ending` is the version that put this computer out, or
- * deleted the library.
+ * others take, or in a gap that they have given up. Empty once the person has copies of what an ending left.
  */
 export function unsharedItems(
   libraryId: string,
-  ending: MemberListRecord | null = null,
+  chain: readonly MemberListRecord[] = loadChain(libraryId),
 ): UnsharedItem[] {
-  const removed = removal(libraryId)
-  const last = ending ?? removed
+  const ended = endings(chain)
   const copied = readSetting(copiedSetting(libraryId))
-  if (!last || [last, removed].some((version) => version && markOf(version) === copied)) return []
-  const own = ownEntry(last)
-  const taken = (own && boundaryOf(last, own.device.deviceId)?.seq) ?? 0
+  if (ended.some((version) => markOf(version) === copied)) return []
+  const own = ended.length > 0 ? ownEntry(chain.at(-1)!)?.device : undefined
+  const pins = own ? chain.map((version) => boundaryOf(version, own.deviceId)?.seq ?? 0) : []
+  const taken = ended.length > 0 ? Math.max(0, ...pins) : lastInFolder(libraryId)
+  const skipped = own?.abandonedThrough ?? 0
+  // The gap begins behind what an earlier version vouched for, or later: rather one item too many.
+  const from = Math.max(0, ...pins.filter((seq) => seq <= skipped || skipped === 0)) + 1
   return getDb()
     .prepare(`
       WITH changed AS (
         SELECT kind, item_id AS id FROM sync_outbox WHERE library_id = :library
-        UNION SELECT kind, item_id FROM sync_signed WHERE library_id = :library AND seq > :taken),
+        UNION SELECT kind, item_id FROM sync_signed WHERE library_id = :library AND seq >= :from
+          GROUP BY kind, item_id HAVING max(seq) > :taken OR max(seq) <= :skipped),
       owners AS (
         SELECT id FROM changed WHERE kind IN ('block', 'prompt', 'folder', 'variable')
         UNION SELECT entity_id FROM notes WHERE id IN (SELECT id FROM changed WHERE kind = 'note')
@@ -69,12 +76,29 @@ export function unsharedItems(
         UNION ALL SELECT id, name FROM variables WHERE workspace_id = :library
         UNION ALL SELECT id, name FROM folders WHERE workspace_id = :library)
       WHERE id IN (SELECT id FROM whole) ORDER BY name`)
-    .all({ library: libraryId, taken }) as UnsharedItem[]
+    .all({
+      library: libraryId,
+      taken,
+      from,
+      skipped,
+    }) as UnsharedItem[]
+}
+
+/** Into the person's own library, before this one leaves the computer. */
+export async function copyHome(
+  libraryId: string,
+  chain: readonly MemberListRecord[] = loadChain(libraryId),
+) {
+  if (unsharedItems(libraryId, chain).length > 0) await syncHost().copyUnshared(libraryId, chain)
 }
 
 /** Being removed once more, after coming back, is another matter. */
-export function noteCopied(libraryId: string, ending = removal(libraryId)) {
-  writeSetting(copiedSetting(libraryId), ending && markOf(ending))
+export function noteCopied(
+  libraryId: string,
+  chain: readonly MemberListRecord[] = loadChain(libraryId),
+) {
+  const ending = endings(chain).at(-1)
+  if (ending) writeSetting(copiedSetting(libraryId), markOf(ending))
 }
 
 /** Whether a library that was deleted for everyone has left something in the person's own one. */

@@ -4,7 +4,13 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { LibraryRole } from '../../../shared/items.ts'
-import { createBlock, getBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
+import {
+  createBlock,
+  deleteBlock,
+  getBlock,
+  getBlocks,
+  updateBlock,
+} from '../../library/blocks/blocks.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes } from '../../library/notes.ts'
@@ -177,22 +183,27 @@ test('a line has the time of its edit, later only than what was known of the ite
 
 test('an item that can’t be sent stays until it can, and holds up no other', async (t) => {
   const { sync, written } = await openTestFolder(t)
-  t.mock.property(limits, 'lineBytes', 3000)
+  t.mock.property(limits, 'textBytes', 3000)
   await sync()
-  const [damaged, large] = ['damaged', 'large'].map((name) => createBlock({ ...block, name }, TEAM))
+  const content = randomBytes(3000).toString('hex')
+  const [damaged, large, deleted] = ['damaged', 'large', 'deleted'].map((name) =>
+    createBlock({ ...block, name }, TEAM),
+  )
   const stored = getDb().prepare('SELECT content FROM blocks WHERE id = ?').get(damaged.id)!.content
   const store = getDb().prepare('UPDATE blocks SET content = ? WHERE id = ?')
   store.run('enc:v1:damaged', damaged.id)
-  updateBlock(large.id, { content: randomBytes(3000).toString('hex') }, TEAM)
+  for (const { id } of [large, deleted]) updateBlock(id, { content }, TEAM)
+  deleteBlock(deleted.id, TEAM)
   createFolder({ name: 'a', parentId: null }, TEAM)
   const sent = () => written()[0].lines.map(({ payload }) => payload.row.name ?? payload.kind)
   assert.deepEqual((await sync()).sort(), ['damaged', 'too-large'])
-  assert.deepEqual(sent(), ['ack', 'a'])
+  // A deletion always leaves, without the text.
+  assert.deepEqual(sent(), ['ack', 'block', 'a'])
   assert.equal(waitingCount(getDb(), TEAM), 2)
 
   store.run(stored, damaged.id)
   updateBlock(large.id, { content: 'less' }, TEAM)
-  assert.deepEqual([await sync(), sent()], [[], ['ack', 'a', 'damaged', 'large']])
+  assert.deepEqual([await sync(), sent()], [[], ['ack', 'block', 'a', 'damaged', 'large']])
 })
 
 test('a day has only so many pages, and the rest follows on the next one', async (t) => {
@@ -254,6 +265,37 @@ test('what a removed computer had still to say stays here, and its person hears 
   danPc.send()
   assert.deepEqual((await sync()).sort(), ['cut-off', 'removed'])
   assert.deepEqual([waiting(), getFolders(TEAM).length], [1, 1])
+})
+
+test('who was removed to skip what never arrived learns what that was', async (t) => {
+  const { dan, danPc, lib, pc, put, sign, sync, written } = await openTestFolder(t)
+  const { memberId } = dan
+  createBlock({ ...block, name: 'read' }, TEAM)
+  await sync()
+  const handedOver = sign([
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  const [, again] = ['missing', 'again', 'arrived'].map((name) =>
+    createBlock({ ...block, name }, TEAM),
+  )
+  await sync()
+  updateBlock(again.id, { content: 'sent once more' }, TEAM)
+  await sync()
+  // Dan has the first block, and all lines behind the first one of "again".
+  const lines = written()[0].lines.filter(({ payload }) => payload.kind === 'block')
+  const through = lines.find(({ payload }) => payload.row.name === 'again')!.seq
+  const { seq, hash } = lines.at(-1)!
+  const { record } = nextVersion(
+    lib,
+    handedOver,
+    byPc(danPc.keys),
+    [{ type: 'abandon-gap', deviceId: pc.deviceId, through, behind: { seq, hash } }],
+    new Map([[pc.deviceId, { seq, hash }]]),
+  )
+  put(recordPath(record), recordFileBytes(record))
+  await sync()
+  assert.match(listIssues(TEAM).find(({ code }) => code === 'cut-off')!.message, /\(missing\)/)
 })
 
 test('what a role can’t share waits for one that can', async (t) => {

@@ -16,14 +16,14 @@ import {
   recordPath,
   versionHash,
 } from '../format/records.ts'
-import { type ListedFile, syncHost } from '../host.ts'
+import type { ListedFile } from '../host.ts'
 import { advanceChain, type ChainAdvance, type RecordFile } from '../members/chain.ts'
 import { openEpochKeys } from '../members/epochKeys.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
 import { memberById } from '../members/record.ts'
 import { cachedTags, cacheTag } from '../pages/pageTags.ts'
-import { unsharedItems } from '../pages/unshared.ts'
+import { copyHome } from '../pages/unshared.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { forgetLostChanges, loadSeenRecords, lostChanges, saveChain } from '../store/records.ts'
 import type { IssueCode } from '../texts/issues.ts'
@@ -78,7 +78,7 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   const head = advance.chain.at(-1)
   if (head?.closed) {
     // What others have deleted on purpose goes. They never saw what is only here.
-    if (unsharedItems(libraryId, head).length > 0) await syncHost().copyUnshared(libraryId, head)
+    await copyHome(libraryId, advance.chain)
     notes.deletedBy = primaryOwnerName(ctx, advance.chain, head)
     return
   }

@@ -15,6 +15,7 @@ export const libraries = {
   update: (id: string, patch: LibraryPatch) => ask('PATCH /libraries/:id', { id }, patch),
   /** Those that use its blocks. */
   ownPrompts: (id: string) => ask('GET /libraries/:id/own-prompts', { id }),
+  unshared: (id: string) => ask('GET /libraries/:id/unshared', { id }),
   /** Takes a team library off this computer. */
   remove: (id: string) => ask('DELETE /libraries/:id', { id }),
 

@@ -1,10 +1,11 @@
+import type { LibraryMember } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { whatOwnPromptsKeep } from './askAboutLeaving.ts'
+import { whatOwnPromptsKeep, whatStaysHere } from './askAboutLeaving.ts'
 import { Section, SectionAction } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -64,14 +65,6 @@ export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
   )
 }
 
-const KEEPS_CHANGES_HERE = [
-  'offline',
-  'read-only',
-  'folder-full',
-  'folder-emptied',
-  'folder-mismatch',
-]
-
 interface LeavingProps {
   managed: ManagedLibrary
   onDone: () => void
@@ -79,41 +72,34 @@ interface LeavingProps {
 
 /** A team library leaves this computer; the only copy of one is deleted. */
 export function TakeOff({ managed, onDone }: LeavingProps) {
-  const { library, syncing, isBusy, act } = managed
+  const { library, syncing, isApproving, isBusy, act } = managed
   const { name } = library
   const { ask, questionDialog } = useQuestion()
   const { reloadAll } = useAppData()
+  const heir = syncing && isApproving ? heirOf(managed) : null
 
-  /** The others get what was changed here, if the folder takes it. */
-  async function sendChanges(): Promise<boolean> {
-    try {
-      const { issues } = await apiClient.libraries.sync(library.id)
-      return !issues.some(({ code }) => KEEPS_CHANGES_HERE.includes(code))
-    } catch {
-      return false
-    }
-  }
   async function takeOff() {
-    let isSent = true
-    let kept: string | null = null
+    let stays: string | null = null
     await act(async () => {
-      if (syncing) isSent = await sendChanges()
-      kept = await whatOwnPromptsKeep(library.id)
+      // The others get what was changed here, if the folder takes it.
+      if (syncing) await apiClient.libraries.sync(library.id).catch(() => {})
+      stays = await whatStaysHere(library.id)
     })
-    if (kept === null) return
+    if (stays === null) return
     const isSure = await ask(
       syncing
         ? {
             title: `Take ${nameInText(name)} off this computer?`,
             text: sentences(
-              !isSent && 'Changes made here that the others don’t have yet are lost.',
-              kept,
+              isApproving &&
+                `After that, nobody can let people into ${name} or remove them until you come back with its invite or your recovery kit.`,
+              stays,
             ),
             confirmLabel: 'Take off this computer',
           }
         : {
             title: `Delete ${nameInText(name)}?`,
-            text: sentences('It is only on this computer. This can’t be undone.', kept),
+            text: sentences('It is only on this computer. This can’t be undone.', stays),
             confirmLabel: `Delete ${name}`,
           },
     )
@@ -126,26 +112,48 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
   }
   return (
     <Section title="Take it off this computer">
-      <SectionAction
-        text={
-          syncing
-            ? `Removes ${name} and everything in it from this computer only. Everyone else keeps it.`
-            : `Deletes ${name}. It is only on this computer.`
-        }
-      >
-        <Button
-          variant="outline"
-          size="sm"
-          disabled={isBusy}
-          onClick={takeOff}
-          className={syncing ? undefined : 'text-danger'}
+      {heir ? (
+        <p className="text-text-2">
+          Only this computer can let people into {name} and remove them. To take {name} off here,
+          first make {heir} under Members.
+        </p>
+      ) : (
+        <SectionAction
+          text={
+            syncing
+              ? `Removes ${name} and everything in it from this computer only. Everyone else keeps it.`
+              : `Deletes ${name}. It is only on this computer.`
+          }
         >
-          {syncing ? 'Take off this computer' : `Delete ${name}`}
-        </Button>
-      </SectionAction>
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={isBusy}
+            onClick={takeOff}
+            className={syncing ? undefined : 'text-danger'}
+          >
+            {syncing ? 'Take off this computer' : `Delete ${name}`}
+          </Button>
+        </SectionAction>
+      )}
       {questionDialog}
     </Section>
   )
+}
+
+/** While these last, nobody can be given the role. */
+const HOLDS_UP_MEMBER_LIST = ['offline', 'read-only', 'folder-full', 'folder-mismatch', 'clone']
+
+/** Who can take the approving computer's place; null where nobody can now. */
+function heirOf({ entry, members }: ManagedLibrary): string | null {
+  if (entry.sync?.issues.some(({ code }) => HOLDS_UP_MEMBER_LIST.includes(code))) return null
+  const hasOther = ({ devices }: LibraryMember) =>
+    devices.some(({ revoked, thisDevice }) => !revoked && !thisDevice)
+  const heirs = members.filter((member) => !member.removed && hasOther(member))
+  if (heirs.some(({ primary }) => primary)) {
+    return 'another of your computers the approving computer'
+  }
+  return heirs.some(({ role }) => role === 'owner') ? 'another owner the primary owner' : null
 }
 
 export function DeleteForEveryone({ managed, onDone }: LeavingProps) {

@@ -9,7 +9,7 @@ import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import { whatOwnPromptsKeep } from '../../sharing/manage/askAboutLeaving.ts'
+import { whatStaysHere } from '../../sharing/manage/askAboutLeaving.ts'
 
 /** Does what a button of a notification says; "close" when the panel has done its work with it. */
 type CarryOut = () => Promise<'close' | undefined>
@@ -83,10 +83,10 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
         }
       case 'remove-library':
         return async () => {
-          const kept = item.libraryId ? await whatOwnPromptsKeep(item.libraryId) : ''
+          const stays = item.libraryId ? await whatStaysHere(item.libraryId) : ''
           const isSure = await ask({
             title: `Take ${item.libraryName ?? 'this library'} off this computer?`,
-            text: `Its blocks and prompts are removed from this computer only. ${kept}`.trim(),
+            text: `Its blocks and prompts are removed from this computer only. ${stays}`.trim(),
             confirmLabel: 'Take it off this computer',
           })
           if (!isSure) return
