@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
 import {
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -271,6 +272,16 @@ test('a folder that takes no file is told, and the changes go on waiting', async
   await assert.rejects(runBackup(), { code: 'BACKUP_RUNNING' })
   assert.ok((await first).fileName)
   assert.ok(!hasBackupChanges() && !readBackupConfig().dirty)
+})
+
+test('no backups begin in a library’s folder, where others may delete them', async (t) => {
+  const folder = await openWithFolder(t)
+  mkdirSync(join(folder, 'record'))
+  writeFileSync(join(folder, 'library.json'), '')
+  const backups = { folder: join(folder, 'backups'), createFolder: true }
+  await assert.rejects(updateBackupSettings(backups), { code: 'FOLDER_TAKEN' })
+  rmSync(join(folder, 'record'), { recursive: true })
+  await updateBackupSettings(backups)
 })
 
 test('a drive that never answers ends a backup in the end', async (t) => {

@@ -5,6 +5,7 @@ import { open, rm, stat, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../bundles/json/parseJsonChunks.ts'
 import { giveFreeName, makeOwnFolder } from '../ownFolders.ts'
+import { assertOutsideLibraries } from '../sync/folder/otherLibraries.ts'
 import { Turns } from '../sync/folder/turns.ts'
 import { BACKUP_MESSAGES, BackupError } from './backupError.ts'
 import { backupFileName, temporaryName } from './fileNames.ts'
@@ -28,8 +29,10 @@ export async function makeOrReuseBackupFolder(path: string): Promise<boolean> {
     (found) => found.isDirectory(),
     () => false,
   )
-  if (!isThere) await makeOwnFolder(path)
-  return !isThere
+  if (isThere) return false
+  await assertOutsideLibraries(path)
+  await makeOwnFolder(path)
+  return true
 }
 
 export async function assertWritableFolder(path: string) {

@@ -10,6 +10,7 @@ import { withTransaction } from '../../storage/transactions.ts'
 import { giveOwnIds } from '../changes/ownIds.ts'
 import { readCapped, writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
+import { assertOutsideLibraries, innerLibraries } from '../folder/otherLibraries.ts'
 import type { SuppliedKit } from '../format/kits.ts'
 import { LIBRARY_FILE, limits } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
@@ -59,6 +60,9 @@ export async function connectLibrary(
 async function assertFree(folder: FolderLocation) {
   const found = await readCapped(folder, LIBRARY_FILE, limits.libraryBytes)
   if (found !== 'missing') throw folderTaken()
+  const files = await folder.list('')
+  if (innerLibraries(files.map(({ path }) => path)).length > 0) throw folderTaken()
+  await assertOutsideLibraries(folder.root)
 }
 
 /**

@@ -11,6 +11,7 @@ import { seedMirror, seedSkillFiles } from '../changes/seeds.ts'
 import { loadContext, patchRow, requireHead } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
+import { assertOutsideLibraries } from '../folder/otherLibraries.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { LIBRARY_FILE, pagePath, requestPath, TMP_DIR } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
@@ -81,6 +82,7 @@ export async function putInNewFolder(libraryId: string, location: string): Promi
     if (files.some(({ path }) => !path.startsWith(`${TMP_DIR}/`))) {
       throw new SyncError(409, SYNC_MESSAGES.newFolderNotEmpty, 'FOLDER_NOT_EMPTY')
     }
+    await assertOutsideLibraries(location)
     // The old folder may have something new, if it is still there and this one hasn't taken its place.
     const isSamePlace = resolve(location) === resolve(ctx.library.location ?? '')
     const notes = isSamePlace ? null : await runPass(ctx)

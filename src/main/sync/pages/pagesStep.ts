@@ -11,8 +11,9 @@ import { mergePackCopies } from '../changes/packCopies.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
+import { unexpectedPaths } from '../folder/otherLibraries.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
-import { isKnownPath, PAGE_FILE_RE, RECORD_FILE_RE } from '../format/layout.ts'
+import { PAGE_FILE_RE, RECORD_FILE_RE } from '../format/layout.ts'
 import { utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
@@ -139,7 +140,7 @@ async function readOthers(
 }
 
 function noteUnexpectedFiles({ libraryId }: PassContext, files: readonly ListedFile[]) {
-  const names = files.map(({ path }) => path).filter((path) => !isKnownPath(path))
+  const names = unexpectedPaths(files.map(({ path }) => path))
   if (names.length === 0) return clearIssue(libraryId, 'unexpected-files')
   raiseIssue(libraryId, 'unexpected-files', 'folder', SYNC_MESSAGES.unexpectedFiles({ names }))
 }

@@ -34,6 +34,8 @@ export const SYNC_MESSAGES = {
   noLocation: 'This library doesn’t sync to a folder.',
   alreadyShared: 'This library already syncs to a folder.',
   folderTaken: 'That folder already holds a library. Join it instead.',
+  insideLibrary:
+    'That place is inside a library’s folder, where others may delete it. Choose a place outside.',
   folderEmpty:
     'That folder doesn’t hold a Brindlewick library. If you were just invited, your cloud storage may still be bringing it down: try again in a few minutes.',
   waitingForCloudToJoin:

@@ -14,7 +14,11 @@ test('the cloud storage is told from the path, on every system', () => {
     assert.equal(providerOf(path), provider, path)
   }
   assert.equal(folderLabel('C:\\OneDrive\\Team prompts\\'), 'Team prompts, in OneDrive')
-  assert.equal(folderLabel('/srv/Team'), 'Team')
+  assert.equal(
+    folderLabel('/home/mara/Drive/Brindlewick - Letters'),
+    'Brindlewick - Letters, in Drive',
+  )
+  assert.equal(folderLabel('/Team'), 'Team')
 })
 
 test('a library’s folder has a name that every system takes', () => {

@@ -18,17 +18,18 @@ export function providerOf(path: string): CloudProvider {
   return text.includes('/dropbox') ? 'dropbox' : 'other'
 }
 
-export function folderName(path: string): string {
-  const parts = path.split(/[\\/]/).filter((part) => part !== '')
-  return parts.at(-1) ?? path
+function partsOf(path: string): string[] {
+  return path.split(/[\\/]/).filter((part) => part !== '')
 }
 
-/** Its name, and where it lies if that is a storage we know. */
+export function folderName(path: string): string {
+  return partsOf(path).at(-1) ?? path
+}
+
+/** Its name, and the folder above it: from that one sees whether it lies in the right place. */
 export function folderLabel(path: string): string {
-  const provider = providerOf(path)
-  return provider === 'other'
-    ? folderName(path)
-    : `${folderName(path)}, in ${PROVIDER_NAMES[provider]}`
+  const above = partsOf(path).at(-2)
+  return above === undefined ? folderName(path) : `${folderName(path)}, in ${above}`
 }
 
 /** What the folder of a library is called. */
