@@ -7,7 +7,7 @@ import {
   chromium,
   type Page,
 } from 'playwright-core'
-import { findBrowser } from '../../src/platform/window/browser.ts'
+import { findBrowser } from '../../src/platform/window/findBrowser.js'
 import { type PageServer, servePages } from '../../src/platform/window/pageServer.ts'
 import type { Pages } from '../../src/platform/window/pages.ts'
 

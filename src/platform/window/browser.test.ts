@@ -3,11 +3,12 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { findBrowser, startBrowser } from './browser.ts'
+import { startBrowser } from './browser.ts'
+import { findBrowser } from './findBrowser.js'
 
 const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' }
 
@@ -68,6 +69,11 @@ test('the log tells of a browser that crashed, and of no other end', { skip }, a
   )
 })
 
-test('a browser that is named but not there is no browser', () => {
+test('neither a browser that is named but not there counts, nor one from a snap package', (t) => {
   assert.equal(findBrowser({ BRINDLEWICK_BROWSER: '/nowhere/browser' }), null)
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const starter = join(folder, 'chromium-browser')
+  writeFileSync(starter, '#!/bin/sh\nexec /snap/bin/chromium "$@"\n', { mode: 0o700 })
+  assert.notEqual(findBrowser({ PATH: folder }), starter)
 })

@@ -2,8 +2,6 @@
 
 import { execFile, spawn } from 'node:child_process'
 import {
-  accessSync,
-  constants,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -12,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { delimiter, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -20,10 +18,9 @@ import { isPlainObject } from '../../shared/isPlainObject.ts'
 import { parseJson } from '../../shared/json/parseJson.ts'
 import { buildChromeUserAgent } from '../../shared/web/webTabs.ts'
 import { hasScreen } from '../screen.ts'
+import { BROWSER_SETTING, findBrowser } from './findBrowser.js'
 import { BrowserEndedError, Connection } from './protocol.ts'
 import { browserDictionary } from './spelling.ts'
-
-const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
 
 interface BrowserOptions {
   /** The browser's own folder, by its whole path. Only one browser at a time may use it. */
@@ -55,13 +52,6 @@ export interface Browser {
 
 /** Its message tells the person how to get a browser. */
 export class NoBrowserError extends Error {}
-
-/** The program of a browser that can draw our window; null when the computer has none. */
-export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
-  const chosen = env[BROWSER_SETTING]
-  if (chosen) return isProgram(chosen) ? chosen : null
-  return browserPlaces(env).find(isProgram) ?? null
-}
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const env = options.env ?? process.env
@@ -237,49 +227,4 @@ function browserFlags(options: BrowserOptions): string[] {
 async function userAgentWithScreen(program: string) {
   const { stdout } = await promisify(execFile)(program, ['--version'])
   return buildChromeUserAgent(process.platform, /[\d.]+/.exec(stdout)?.[0] ?? '')
-}
-
-/** Every place where such a browser usually lies, the likeliest first. Only Linux has been tried. */
-function browserPlaces(env: NodeJS.ProcessEnv): string[] {
-  if (process.platform === 'darwin') {
-    const names = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser']
-    const folders = ['/Applications', join(env.HOME ?? '/', 'Applications')]
-    return folders.flatMap((folder) =>
-      names.map((name) => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
-    )
-  }
-  if (process.platform === 'win32') {
-    const programs = [
-      ['Google', 'Chrome', 'Application', 'chrome.exe'],
-      ['Chromium', 'Application', 'chrome.exe'],
-      ['Microsoft', 'Edge', 'Application', 'msedge.exe'],
-      ['BraveSoftware', 'Brave-Browser', 'Application', 'brave.exe'],
-    ]
-    const folders = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA]
-    return folders.flatMap((folder) =>
-      folder ? programs.map((program) => join(folder, ...program)) : [],
-    )
-  }
-  const names = [
-    'chromium',
-    'chromium-browser',
-    'google-chrome',
-    'google-chrome-stable',
-    'microsoft-edge',
-    'brave-browser',
-  ]
-  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin']
-  const places = names.flatMap((name) => folders.map((folder) => join(folder, name)))
-  // A browser from a snap package may not use hidden folders, and our data usually lies in one.
-  const isSnap = (place: string) => place.startsWith('/snap/')
-  return [...places.filter((place) => !isSnap(place)), ...places.filter(isSnap)]
-}
-
-function isProgram(path: string) {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }

@@ -4,7 +4,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { hasScreen } from '../screen.ts'
-import { findBrowser, startBrowser } from './browser.ts'
+import { startBrowser } from './browser.ts'
+import { findBrowser } from './findBrowser.js'
 import type { Session } from './protocol.ts'
 
 interface ErrorBox {
