@@ -188,6 +188,9 @@ export interface ApiAnswers {
   'GET /ai/activity': AiActivitySummary
   'DELETE /ai/runs': { deleted: number }
 
+  'GET /typed-texts': unknown[]
+  'PUT /typed-texts': undefined
+
   'GET /chat-draft': { text: string }
   'PUT /chat-draft': undefined
   'GET /chats': ChatSummary[]

@@ -45,7 +45,7 @@ const RENDERER_ONLY: PathRule[] = [
   { method: 'POST', path: /^\/(api|extension)-token\/regenerate$/ },
   { path: /^\/mcp\/clients(\/|$)/ },
   { path: /^\/app-lock\// },
-  { path: /^\/(ai|chat-draft|chats|web-history|packs|backup)(\/|$)/ },
+  { path: /^\/(ai|chat-draft|chats|typed-texts|web-history|packs|backup)(\/|$)/ },
   { method: 'POST', path: /^\/workspace\/import$/ },
   { method: 'PATCH', path: /^\/(settings|profile)$/ },
   { except: 'GET', path: /^\/libraries(\/|$)/ },

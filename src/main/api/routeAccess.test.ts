@@ -39,6 +39,8 @@ const WINDOW_ONLY = [
   'DELETE /ai/runs',
   'GET /chat-draft',
   'PUT /chat-draft',
+  'GET /typed-texts',
+  'PUT /typed-texts',
   'GET /chats',
   'POST /chats',
   'DELETE /chats',

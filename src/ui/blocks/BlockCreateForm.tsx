@@ -4,7 +4,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { blockFieldsToSave } from '../items/form/blockFields.ts'
 import { SavedInPart } from '../items/form/SavedInPart.tsx'
-import { useCreateForm } from '../items/form/useCreateForm.ts'
+import { newKey, useCreateForm } from '../items/form/useCreateForm.ts'
 import { useDraft } from '../items/form/useDraft.ts'
 import { BlockForm } from './BlockForm.tsx'
 import { type BlockDraft, isReadyToSave, isStarted } from './blockDraft.ts'
@@ -16,7 +16,7 @@ interface BlockCreateFormProps {
 
 export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps) {
   const { config, reloadBlocks } = useAppData()
-  const [typed, change] = useDraft<BlockDraft>(() => ({
+  const [typed, change] = useDraft<BlockDraft>(newKey('block'), () => ({
     name: '',
     content: '',
     type: '',
@@ -26,6 +26,7 @@ export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps
   const { name, type } = draft
   const { form, heldOutputs, onAccept, warning } = useCreateForm({
     kind: 'block',
+    draft: typed,
     isStarted: isStarted(draft),
     canSave: isReadyToSave(draft),
     send: ({ libraryId, folderId }, aiRunId) =>

@@ -186,7 +186,6 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           change={change}
           blocks={blocks}
           onClose={() => setEditedCard(null)}
-          onReopen={setEditedCard}
         />
       </div>
     </DragArea>

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
+import { useReturnedText } from '../foundation/state/droppedText.ts'
 import type { ScreenRequests } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
@@ -19,11 +20,15 @@ export type BuildRequest = ScreenRequests['canvas'] | null
 
 export type BuildData = ReturnType<typeof useBuild>
 
+/** Names what the screen held (`droppedText.ts`). */
+export const BUILD_KEY = 'build'
+
 /** What the Build screen holds, with all that is read for it. */
 export function useBuild(request: BuildRequest) {
   const { prompts, config, loading, reloadPrompts, reloadBlocks } = useAppData()
-  const [build, change] = useState(() => openBuild(request))
-  const held = useHeldExpectedOutputs('prompt')
+  const returned = useReturnedText<{ build: Build }>(BUILD_KEY)
+  const [build, change] = useState(() => returned?.build ?? openBuild(request))
+  const held = useHeldExpectedOutputs('prompt', BUILD_KEY)
   const { activePrompt, buildKind, composition, embeddedEdits, skill } = build
   const { entries } = composition.state
   useReadAfresh(activePrompt && (() => Promise.all([reloadPrompts(), reloadBlocks()])))
@@ -31,7 +36,7 @@ export function useBuild(request: BuildRequest) {
   /** As the lists have it, which others may have changed. */
   const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null
   const hasChanged = compositionChanged(build, config.promptTypes)
-  const newPlace = useNewPlace(hasChanged || isBegun(build) || held.entries.length > 0)
+  const newPlace = useNewPlace(hasChanged || isBegun(build) || held.entries.length > 0, BUILD_KEY)
   const { libraryId } = livePrompt ?? activePrompt ?? newPlace.place
 
   // Its own blocks change with it. Once it is deleted, they stay as they were last: to be copied.

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { nameOrNew } from '../foundation/state/droppedText.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -33,10 +34,12 @@ interface DocumentFormProps {
   start: DocumentDraft
 }
 
+const DOCUMENT_KEY = 'document'
+
 export function DocumentForm({ opened, start }: DocumentFormProps) {
   const { prompts, loading, reloadPrompts } = useAppData()
   const { openItem } = useNavigation()
-  const { item, draft, began, hasEdits, change, restart, toSave } = useEdits<
+  const { item, draft, began, hasEdits, change, restart, toSave, ...edits } = useEdits<
     Prompt,
     Prompt | null,
     DocumentDraft
@@ -46,8 +49,9 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
     reload: reloadPrompts,
     draftOf: (item) => (item ? draftOf(item) : start),
     isUntouched: (edits) => !contentChanged(edits),
+    formKey: DOCUMENT_KEY,
   })
-  const held = useHeldExpectedOutputs('prompt')
+  const held = useHeldExpectedOutputs('prompt', DOCUMENT_KEY)
   /** The item is saved, but not all that was to go with it. */
   const [warning, setWarning] = useState('')
   /** What the last save came to nothing for; told as long as it holds. */
@@ -57,12 +61,23 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const lacksTitle = titleToSave(draft) === ''
   const word = skill ? 'Skill' : 'document'
   const hasChanges = item ? hasEdits : isStarted(draft)
-  const newPlace = useNewPlace(hasEdits || held.entries.length > 0)
+  const newPlace = useNewPlace(hasEdits || held.entries.length > 0, DOCUMENT_KEY)
   const libraryId = item?.libraryId ?? newPlace.place.libraryId
-  const guard = useLeaveGuard(hasChanges || held.entries.length > 0, {
+  const question = {
     title: 'Discard your changes?',
     text: `${whatIsLost()} Keep editing to go back and save.`,
     discardLabel: 'Discard Changes',
+  }
+  const guard = useLeaveGuard(hasChanges || held.entries.length > 0, question, {
+    text: {
+      key: DOCUMENT_KEY,
+      held: { ...edits.held, outputs: held.entries, place: newPlace.place },
+      what: nameOrNew(draft.name, word),
+      target: {
+        screen: 'document',
+        request: item ? { prompt: item } : { create: skill ? 'skill' : 'document' },
+      },
+    },
   })
   const { save, saving, justSaved, problem } = useItemSave(guard, 'Failed to save.')
   const form = useStill<HTMLDivElement>(saving)

@@ -1,4 +1,5 @@
 import { type FocusEvent, useLayoutEffect, useState } from 'react'
+import { type DroppedText, dropText } from './state/droppedText.ts'
 import {
   addUnsavedForm,
   closeForm,
@@ -7,6 +8,7 @@ import {
   openForm,
   settleForm,
   type UnsavedForm,
+  unsavedText,
 } from './state/unsavedForms.ts'
 import { useThisScreen } from './state/useScreen.ts'
 
@@ -23,26 +25,43 @@ export interface LeaveGuard {
   noteFocus: (event: FocusEvent<HTMLElement>) => void
 }
 
-/**
- * Enters a form in the frame's list, which asks its question before anything takes it away.
- * `close` is for a form in a dialog, which would stay open over whatever comes beneath it.
- */
+interface FormDetails {
+  /** Of a dialog, which stays for a moment when it is closed. */
+  open?: boolean
+  /** Closes a dialog, which would stay open over whatever comes beneath it. */
+  close?: () => void
+  /**
+   * All that the form holds, where it takes a while to write: it outlasts the program, and comes back
+   * with one click when the form has gone without being saved or discarded.
+   */
+  text?: DroppedText | null
+}
+
+/** Enters a form in the frame's list, which asks its question before anything takes it away. */
 export function useLeaveGuard(
   hasEdits: boolean,
   question: LeaveQuestion,
-  close = () => {},
+  { open = true, close = () => {}, text = null }: FormDetails = {},
 ): LeaveGuard {
   const screen = useThisScreen()
-  const [form] = useState<UnsavedForm>(() => ({ screen, question, close, focus() {} }))
+  const [form] = useState<UnsavedForm>(() => ({ screen, question, close, text, focus() {} }))
   useLayoutEffect(() => {
-    Object.assign(form, { screen, question, close })
+    Object.assign(form, { screen, question, close, text })
   })
   useLayoutEffect(() => openForm(form), [form])
   useLayoutEffect(() => {
-    if (!hasEdits) return
+    if (!open) return
+    return () => {
+      const text = unsavedText(form)
+      if (text) dropText(text)
+    }
+  }, [form, open])
+  const isUnsaved = open && hasEdits
+  useLayoutEffect(() => {
+    if (!isUnsaved) return
     addUnsavedForm(form)
     return () => settleForm(form)
-  }, [form, hasEdits])
+  }, [form, isUnsaved])
 
   return {
     guardOthers(proceed) {

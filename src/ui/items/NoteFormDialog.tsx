@@ -14,12 +14,12 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
 import { dropText, useOpener, useReturnedText } from '../foundation/state/droppedText.ts'
+import { itemTarget } from '../foundation/state/screens.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useRequest } from '../foundation/useRequest.ts'
 import { useStill } from '../foundation/useStill.ts'
-import { useItemAgain } from './useItemAgain.ts'
 import { withoutBlankLines } from './withoutBlankLines.ts'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
@@ -78,7 +78,6 @@ function NoteForm({
 }: NoteFormProps) {
   const key = note ? `comment ${note.id}` : `new comment ${entityId}`
   const returned = useReturnedText<HeldNote>(key)
-  const again = useItemAgain(entityType, entityId)
   const [name, setName] = useState(
     () => returned?.name ?? (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
   )
@@ -90,19 +89,20 @@ function NoteForm({
   const hasEdits = content !== withoutBlankLines(note?.content ?? '')
   const canSave = content !== '' && readOnlyReason === '' && !running
   const { leave, noteFocus } = useLeaveGuard(
-    open && hasEdits,
+    hasEdits,
     {
       title: 'Discard your comment?',
       text: "You'll lose what you've written. Keep editing to go back and save.",
       discardLabel: 'Discard Comment',
     },
-    onClose,
+    { open, close: onClose },
   )
 
   function cancel() {
     if (hasEdits) {
       const held: HeldNote = { note, name, text }
-      dropText({ key, opener: commentsKey(entityId), held, what: 'Your comment', ...again })
+      const target = itemTarget(entityType, entityId)
+      dropText({ key, opener: commentsKey(entityId), held, what: 'Your comment', target })
     }
     onClose()
   }

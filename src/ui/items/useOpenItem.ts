@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isTextComingBack } from '../foundation/state/droppedText.ts'
+import { type DroppedText, textComingBack } from '../foundation/state/droppedText.ts'
 import { useIsWriting } from '../foundation/state/useScreen.ts'
 
 /**
@@ -15,6 +15,14 @@ export function useOpenItem<Item extends { id: string }>(
   const isWriting = useIsWriting(openId !== null && !listed)
   /** As they were last, by their ids. */
   const [opened, setOpened] = useState<ReadonlyMap<string | null, Item>>(new Map())
-  if (listed && opened.get(openId) !== listed) setOpened(new Map(opened).set(openId, listed))
-  return listed ?? (isWriting || isTextComingBack() ? (opened.get(openId) ?? null) : null)
+  const comingBack = textComingBack()
+  // What an earlier run of the program has left brings the item along.
+  const known = listed ?? opened.get(openId) ?? itemIn<Item>(comingBack, openId)
+  if (known && opened.get(openId) !== known) setOpened(new Map(opened).set(openId, known))
+  return listed ?? (isWriting || comingBack ? (known ?? null) : null)
+}
+
+function itemIn<Item extends { id: string }>(text: DroppedText | null, id: string | null) {
+  const { item } = (text?.held ?? {}) as { item?: Item | null }
+  return item && item.id === id ? item : undefined
 }

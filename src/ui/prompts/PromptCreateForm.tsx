@@ -4,7 +4,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { SavedInPart } from '../items/form/SavedInPart.tsx'
-import { useCreateForm } from '../items/form/useCreateForm.ts'
+import { newKey, useCreateForm } from '../items/form/useCreateForm.ts'
 import { useDraft } from '../items/form/useDraft.ts'
 import { PromptForm } from './PromptForm.tsx'
 import { isStarted, newPromptDraft, promptFields } from './promptDraft.ts'
@@ -17,12 +17,13 @@ interface PromptCreateFormProps {
 /** Writes a new static prompt. */
 export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormProps) {
   const { config, reloadPrompts } = useAppData()
-  const [typed, change] = useDraft(() => newPromptDraft)
+  const [typed, change] = useDraft(newKey('prompt'), () => newPromptDraft)
   const category = typed.category ?? defaultCategory('standard', false, config.promptTypes)
   const draft = { ...typed, category }
   const { name, text } = draft
   const { form, heldOutputs, onAccept, warning } = useCreateForm({
     kind: 'prompt',
+    draft: typed,
     isStarted: isStarted(draft),
     canSave: name.trim() !== '' && text.trim() !== '',
     send: ({ libraryId, folderId }, aiRunId) =>

@@ -1,5 +1,6 @@
 import { type ComponentType, useState } from 'react'
 import type { ListedPrompt, Prompt } from '../../shared/items.ts'
+import { textComingBack } from '../foundation/state/droppedText.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useIsWriting, useScreenGuard } from '../foundation/state/useScreen.ts'
@@ -39,7 +40,7 @@ export function PromptDetailPane({
   const isWriting = useIsWriting()
   const [editing, setEditing] = useEditMode(
     initialMode === 'edit' && !prompt?.unreadable,
-    prompt !== null && (isWriting || prompt.saveMode === 'static'),
+    prompt !== null && (isWriting || textComingBack() !== null || prompt.saveMode === 'static'),
   )
   const Body = useBody(prompt, isWriting)
 

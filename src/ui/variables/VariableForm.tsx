@@ -10,7 +10,6 @@ import { dropText } from '../foundation/state/droppedText.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
-import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
@@ -45,7 +44,6 @@ const NEW_VARIABLE = 'new variable'
 export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
   const { variables, reloadVariables } = useAppData()
   const { readOnlyReason } = useLibraries()
-  const { goToScreen } = useNavigation()
   const guardPane = useScreenGuard()
   const { item, draft, change, restart, toSave, ...edits } = useEdits({
     opened: variable,
@@ -57,7 +55,11 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     follow: followVariable,
   })
   const hasEdits = item ? edits.hasEdits : isStarted(draft)
-  const newPlace = useNewPlace(hasEdits, start && { libraryId: start.libraryId, folderId: null })
+  const newPlace = useNewPlace(
+    hasEdits,
+    NEW_VARIABLE,
+    start && { libraryId: start.libraryId, folderId: null },
+  )
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this variable. Keep editing to go back and save.",
@@ -91,8 +93,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
         key: NEW_VARIABLE,
         held: edits.held,
         what: 'Your new variable',
-        guard: guardPane,
-        reopen: () => goToScreen('variables', { create }),
+        target: { screen: 'variables', request: { create } },
       })
     }
     onClose()

@@ -20,6 +20,7 @@ import { searchRoutes } from './search.ts'
 import { settingsRoutes } from './settings.ts'
 import { skillRoutes } from './skills.ts'
 import { syncRoutes } from './sync.ts'
+import { typedTextRoutes } from './typedTexts.ts'
 import { variableRoutes } from './variables.ts'
 import { webHistoryRoutes } from './webHistory.ts'
 import { workspaceRoutes } from './workspace.ts'
@@ -42,6 +43,7 @@ export const ROUTES: readonly Route[] = [
   ...aiRoutes,
   ...localModelRoutes,
   ...chatRoutes,
+  ...typedTextRoutes,
   ...guideRoutes,
   ...webHistoryRoutes,
   ...workspaceRoutes,

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useState } from 'react'
 import { type AcceptedAiRun, aiRunFitsSave } from '../../../shared/ai/runs.ts'
 import type { EntityType } from '../../../shared/items.ts'
 import { useReturnedText } from '../../foundation/state/droppedText.ts'
@@ -7,17 +7,12 @@ import { useReturnedText } from '../../foundation/state/droppedText.ts'
  * Remembers an accepted suggestion until the item is saved: that version says so. A form that may come
  * back as it was closed (`droppedText.ts`) gives its `formKey`, and holds the `acceptedRun`, too.
  */
-export function useAcceptedRun(owner: EntityType, itemId: string | null, formKey = '') {
+export function useAcceptedRun(owner: EntityType, itemId: string | null, formKey: string) {
   const returned = useReturnedText<{ acceptedRun: AcceptedAiRun | null }>(formKey)
-  const accepted = useRef(returned?.acceptedRun ?? null)
+  const [latest, remember] = useState(returned?.acceptedRun ?? null)
   return {
-    latest: () => accepted.current,
-    remember(run: AcceptedAiRun | null) {
-      accepted.current = run
-    },
-    forSave(): string | undefined {
-      const run = accepted.current
-      return run && aiRunFitsSave(run, owner, itemId) ? run.runId : undefined
-    },
+    latest,
+    remember,
+    forSave: () => (latest && aiRunFitsSave(latest, owner, itemId) ? latest.runId : undefined),
   }
 }

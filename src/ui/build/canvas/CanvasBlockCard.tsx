@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { useOpener } from '../../foundation/state/droppedText.ts'
 import type { FoundBlock } from '../../items/prompts/useBlocksById.ts'
 import { ArchivedBadge, EmbeddedBadge } from '../../library/ItemBadges.tsx'
 import { LibraryBadge } from '../../library/LibraryBadge.tsx'
@@ -11,6 +12,7 @@ import type { CanvasEntry } from '../composition/build.ts'
 import { convertToEmbedded, setBlockIncludes } from '../composition/changes.ts'
 import { BlockIncludeChoices } from './BlockIncludeChoices.tsx'
 import { CanvasCard, type CardPlace } from './CanvasCard.tsx'
+import { cardOpener } from './EditBlockDialog.tsx'
 
 interface CanvasBlockCardProps extends CardPlace {
   entry: Extract<CanvasEntry, { kind: 'reference' }>
@@ -36,6 +38,7 @@ export const CanvasBlockCard = memo(
     ...place
   }: CanvasBlockCardProps) => {
     const { instanceId, change } = place
+    useOpener(cardOpener(block.id), () => onEdit(instanceId))
     /** The copy never follows the block, so it begins with what is stored now. */
     async function convert() {
       const stored = await apiClient.blocks.get(block.id).catch(() => block)

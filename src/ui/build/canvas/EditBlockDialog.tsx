@@ -16,7 +16,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
-import { dropText } from '../../foundation/state/droppedText.ts'
+import { itemTarget } from '../../foundation/state/screens.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
@@ -25,6 +25,7 @@ import { useStill } from '../../foundation/useStill.ts'
 import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
 import { type BlockFields, blockFieldsOf, blockFieldsToSave } from '../../items/form/blockFields.ts'
+import { editKey } from '../../items/form/useEditForm.ts'
 import { useEdits } from '../../items/form/useEdits.ts'
 import { TagsInput } from '../../items/TagsInput.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
@@ -38,8 +39,11 @@ interface EditBlockDialogProps {
   /** Gets what the person has changed, and the AI rewrite that was accepted last. */
   onSave: (edit: Begun<BlockFields>, acceptedRun: AcceptedAiRun | null) => Promise<void>
   onClose: () => void
-  /** Opens it again for this block. */
-  onReopen: () => void
+}
+
+/** Names what opens the dialog again: the block's card. */
+export function cardOpener(blockId: string): string {
+  return `card of ${blockId}`
 }
 
 /** Edits the block behind a card. Give it another `key` with each opening. */
@@ -49,12 +53,11 @@ export function EditBlockDialog({
   isEmbedded,
   onSave,
   onClose,
-  onReopen,
 }: EditBlockDialogProps) {
   const hasTags = useFeature('tags')
   const { variableNames } = useLibraryVariables(block.libraryId)
   const { reloadBlocks, reloadPrompts } = useAppData()
-  const key = `card ${block.id}`
+  const key = editKey('block', block.id)
   const { draft, began, hasEdits, held, change, toSave } = useEdits({
     opened: block,
     formKey: key,
@@ -68,31 +71,34 @@ export function EditBlockDialog({
   const acceptedRun = useAcceptedRun('block', block.id, key)
   const id = useId()
 
+  const { name, type, content, tags } = draft
   // Closing it asks nothing, since one click brings back what was typed; whatever else would take it away asks first.
   const question = {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this block. Keep editing to go back and save.",
     discardLabel: 'Discard Changes',
   }
-  const { settle, noteFocus } = useLeaveGuard(open && hasEdits, question, onClose)
-
-  const { name, type, content, tags } = draft
+  const { settle, noteFocus } = useLeaveGuard(hasEdits, question, {
+    open,
+    close: onClose,
+    text: {
+      key,
+      opener: cardOpener(block.id),
+      held: { ...held, acceptedRun: acceptedRun.latest },
+      what: `“${name || block.name}”`,
+      // Without its card, a library block is edited on its own screen.
+      ...(!isEmbedded && { target: itemTarget('block', block.id, 'edit') }),
+    },
+  })
   const canSave = name.trim() !== '' && content.trim() !== '' && type !== ''
   const save = () =>
     run(async () => {
-      if (hasEdits) await onSave(toSave(blockFieldsToSave), acceptedRun.latest())
+      if (hasEdits) await onSave(toSave(blockFieldsToSave), acceptedRun.latest)
       settle()
       onClose()
     })
 
-  function cancel() {
-    if (running) return
-    if (hasEdits) {
-      const all = { ...held, acceptedRun: acceptedRun.latest() }
-      dropText({ key, held: all, what: `“${name || block.name}”`, reopen: onReopen })
-    }
-    onClose()
-  }
+  const cancel = () => running || onClose()
 
   return (
     <Dialog open={open} onOpenChange={cancel}>

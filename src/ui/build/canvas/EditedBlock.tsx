@@ -17,18 +17,10 @@ interface EditedBlockProps {
   change: (change: BuildChange) => void
   blocks: CanvasBlocks
   onClose: () => void
-  onReopen: (instanceId: string) => void
 }
 
 /** The dialog for the block behind a card, while one is open. */
-export function EditedBlock({
-  instanceId,
-  build,
-  change,
-  blocks,
-  onClose,
-  onReopen,
-}: EditedBlockProps) {
+export function EditedBlock({ instanceId, build, change, blocks, onClose }: EditedBlockProps) {
   const { reloadBlocks } = useAppData()
   const { shown, round } = useLastShown(instanceId)
   const entry = build.composition.state.entries.find((it) => it.instanceId === shown)
@@ -62,7 +54,6 @@ export function EditedBlock({
       isEmbedded={isEmbedded}
       onSave={save}
       onClose={onClose}
-      onReopen={() => shown && onReopen(shown)}
     />
   )
 }

@@ -4,6 +4,7 @@ import type { Prompt, SaveMode } from '../../../shared/items.ts'
 import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
+import { nameOrNew } from '../../foundation/state/droppedText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
@@ -14,7 +15,7 @@ import { SKILL_TITLE_MESSAGE } from '../../items/skills/draft.ts'
 import { skillForSave } from '../../items/skills/skillForSave.ts'
 import { type Build, type BuildKind, canSave, isSet, titleToSave } from '../composition/build.ts'
 import { beginSave, seedFromPrompt } from '../composition/changes.ts'
-import type { BuildData } from '../useBuild.ts'
+import { BUILD_KEY, type BuildData } from '../useBuild.ts'
 import { aiRunForSave, newLibraryBlockRuns } from './aiRuns.ts'
 import { codeToSave, savedEntries } from './blocksCode.ts'
 import { beganFrom, promptFields, setFields } from './requests.ts'
@@ -35,11 +36,23 @@ export function useSaveBuild(data: BuildData, nameField: RefObject<HTMLInputElem
   const { openItem } = useNavigation()
   const { readOnlyReason } = useLibraries()
   const settings = { categories: config.promptTypes, hasTags: useFeature('tags') }
-  const guard = useLeaveGuard(hasChanged || held.entries.length > 0, leaveQuestion(build))
+  const { activePrompt, buildKind, codeEditText } = build
+  const guard = useLeaveGuard(hasChanged || held.entries.length > 0, leaveQuestion(build), {
+    text: {
+      key: BUILD_KEY,
+      held: { build, outputs: held.entries, place: newPlace.place },
+      what: nameOrNew(build.promptName, KIND_WORDS[buildKind]),
+      target: {
+        screen: 'canvas',
+        request: activePrompt
+          ? { prompt: activePrompt }
+          : { create: isSet(build) ? 'set' : 'prompt' },
+      },
+    },
+  })
   const { save, saving, justSaved, problem } = useItemSave(guard, 'Failed to save.')
   /** It is saved as a text, so the canvas has nothing more to say about it. */
   const [left, setLeft] = useState<{ prompt: Prompt; warning: string } | null>(null)
-  const { activePrompt, buildKind, codeEditText } = build
   const lacksName = titleToSave(build) === ''
   const canSaveNow = areBlocksKnown && canSave(build) && !left
 

@@ -86,6 +86,12 @@ const expectedOutputs = {
   attachment: (id: string) => askForFile('GET /expected-outputs/:id/attachment', { id }),
 }
 
+/** What stands in forms, and isn't saved yet; only the interface knows its shape. */
+const typedTexts = {
+  get: () => ask('GET /typed-texts'),
+  keep: (texts: readonly unknown[]) => ask('PUT /typed-texts', {}, texts),
+}
+
 const syncInTurn = takeTurns()
 let nextSync: Promise<void> | null = null
 const sync = {
@@ -125,6 +131,7 @@ export const apiClient = {
   chats,
   notes,
   expectedOutputs,
+  typedTexts,
   libraries,
   recentlyDeleted,
   profile,

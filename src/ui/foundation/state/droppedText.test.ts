@@ -6,7 +6,7 @@ import {
   bringTextBack,
   droppedText,
   dropText,
-  forgetAllDroppedTexts,
+  leaveDroppedTexts,
   useReturnedText,
 } from './droppedText.ts'
 
@@ -16,8 +16,8 @@ function Form() {
 
 test('a text comes back to the form that was opened for it, and to none on another screen', () => {
   dropText({ key: 'values', held: 'typed', what: 'Your values', reopen() {} })
-  bringTextBack(droppedText()!)
+  bringTextBack(droppedText()!, () => {})
   assert.equal(renderToStaticMarkup(createElement(Form)), 'typed')
-  forgetAllDroppedTexts()
+  leaveDroppedTexts('home')
   assert.equal(renderToStaticMarkup(createElement(Form)), 'empty')
 })

@@ -3,6 +3,7 @@ import {
   type FeatureSwitches,
   isFeatureOn,
 } from '../../../shared/settings/features.ts'
+import { keepLatestTexts } from './typedTexts.ts'
 import { guardWindow } from './unsavedForms.ts'
 
 /**
@@ -30,7 +31,13 @@ export function addLateForms(forms: LateForms): () => void {
 
 /** For what ends the whole window. Goes on at once when there is nothing to ask about. */
 export function guardClosing(proceed: () => void) {
-  guardWindow(() => askAbout([...all], proceed))
+  guardWindow((discarded) =>
+    askAbout([...all], () => {
+      if (discarded.size === 0) proceed()
+      // The next start would offer what the person has just let go of.
+      else void keepLatestTexts().then(proceed)
+    }),
+  )
 }
 
 /** The same for what a change of the features takes away. */

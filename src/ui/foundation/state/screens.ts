@@ -41,6 +41,11 @@ export interface ScreenRequests {
 
 export type ScreenId = keyof ScreenRequests
 
+/** A screen with what it is opened for. */
+export type ScreenTarget = {
+  [Id in ScreenId]: { screen: Id; request: ScreenRequests[Id] }
+}[ScreenId]
+
 /** Asks a screen to show one of its items. */
 export interface OpenRequest {
   id: string
@@ -62,6 +67,14 @@ export type ItemKind = 'block' | 'prompt' | 'variable'
 
 /** The screen that shows the items of a kind. */
 export const ITEM_SCREENS = { block: 'blocks', prompt: 'prompts', variable: 'variables' } as const
+
+export function itemTarget(
+  kind: 'block' | 'prompt',
+  id: string,
+  mode: OpenRequest['mode'] = 'preview',
+): ScreenTarget {
+  return { screen: ITEM_SCREENS[kind], request: { id, mode } }
+}
 
 export interface Screen {
   id: ScreenId

@@ -3,6 +3,7 @@
  * through here first. The person is asked about each, in its own words, and either lets go of
  * all of them, or keeps them all.
  */
+import { type DroppedText, isSameText } from './droppedText.ts'
 import type { ScreenId } from './screens.ts'
 
 export interface LeaveQuestion {
@@ -19,6 +20,10 @@ export interface UnsavedForm {
   close(): void
   /** Leads back to where the person was writing. */
   focus(): void
+  /** What it holds, if that outlasts the form: short ones hold nothing worth it. */
+  text?: DroppedText | null
+  /** The text that the person let go of last. */
+  discarded?: DroppedText | null
 }
 
 /** What the person wants to do, and has to let go of some forms for. */
@@ -62,6 +67,21 @@ export function settleForm(form: UnsavedForm) {
   if (form === asked) moveOn()
 }
 
+/** What would be lost with a form: neither saved nor discarded. */
+export function unsavedText(form: UnsavedForm): DroppedText | null {
+  const { text, discarded, screen } = form
+  if (!text || !unsaved.has(form) || (discarded && isSameText(text, discarded))) return null
+  // A form inside another opens in that one's place.
+  const around = [...open].find((other) => other.screen === screen && other.text?.target)
+  return { ...text, target: text.target ?? around?.text?.target, isKept: true }
+}
+
+/** All of them, those in other forms last. */
+export function unsavedTexts(): DroppedText[] {
+  const texts = [...unsaved].flatMap((form) => unsavedText(form) ?? [])
+  return texts.sort((a, b) => Number(Boolean(a.opener)) - Number(Boolean(b.opener)))
+}
+
 /** Whether something is being written in a screen. */
 export function hasUnsavedForm(screen: ScreenId | null): boolean {
   return [...unsaved].some((form) => form.screen === screen)
@@ -87,7 +107,7 @@ export function guardScreen(screen: ScreenId | null, proceed: () => void) {
 }
 
 /** For what takes the forms of every screen. Where the window stays after all, so do they. */
-export function guardWindow(proceed: () => void) {
+export function guardWindow(proceed: Leave['proceed']) {
   begin(() => true, proceed)
 }
 
@@ -129,6 +149,7 @@ function moveOn() {
   ask(next ?? null)
   if (next) return
   leave = null
+  for (const form of discarded) form.discarded = form.text
   proceed(discarded)
 }
 

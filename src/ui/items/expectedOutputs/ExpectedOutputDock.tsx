@@ -57,7 +57,6 @@ export function ExpectedOutputDock({
 
   async function add(input: ExpectedOutputInput) {
     setShownId(await onAdd(input))
-    setForm('closed')
   }
   async function remove(id: string) {
     await onDelete(id)
@@ -71,7 +70,7 @@ export function ExpectedOutputDock({
         <ExpectedOutputForm
           readOnlyReason={readOnlyReason}
           onSubmit={add}
-          onCancel={() => setForm('closed')}
+          onClose={() => setForm('closed')}
           again={again}
         />
       )

@@ -9,7 +9,7 @@ import { Input } from '../../foundation/controls/Input.tsx'
 import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
-import { type DroppedText, dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
+import { type DroppedText, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useStill } from '../../foundation/useStill.ts'
@@ -21,9 +21,9 @@ interface ExpectedOutputFormProps {
   /** Why nothing can be saved; empty where it can. */
   readOnlyReason: string
   onSubmit: (input: ExpectedOutputInput) => Promise<void>
-  onCancel: () => void
-  /** How it comes back as it was closed. */
-  again: Pick<DroppedText, 'key' | 'guard' | 'reopen'>
+  onClose: () => void
+  /** How it comes back as it was closed, with the item that it is for. */
+  again: Pick<DroppedText, 'key' | 'target'> & { item?: object }
 }
 
 const EMPTY = { text: '', tool: '', model: '', file: null as File | null }
@@ -31,7 +31,7 @@ const EMPTY = { text: '', tool: '', model: '', file: null as File | null }
 export function ExpectedOutputForm({
   readOnlyReason,
   onSubmit,
-  onCancel,
+  onClose,
   again,
 }: ExpectedOutputFormProps) {
   const begun = useReturnedText<typeof EMPTY>(again.key) ?? EMPTY
@@ -43,21 +43,19 @@ export function ExpectedOutputForm({
   const form = useStill<HTMLFormElement>(running)
   const [content, aiTool, aiModel] = [withoutBlankLines(text), tool.trim(), model.trim()]
   const hasDraft = [content, aiTool, aiModel].some((text) => text !== '') || file !== null
-  const { noteFocus } = useLeaveGuard(hasDraft, {
+  const question = {
     title: 'Discard this result?',
     text: "You'll lose what you've added. Keep editing to go back and save.",
     discardLabel: 'Discard Result',
+  }
+  const { key, target, item } = again
+  const held = { text, tool, model, file, item }
+  const { settle, noteFocus } = useLeaveGuard(hasDraft, question, {
+    text: { key, opener: key, target, held, what: 'Your result' },
   })
   const isReady = aiTool !== '' && aiModel !== '' && (content !== '' || file !== null)
   const canSave = isReady && readOnlyReason === '' && !running
 
-  function cancel() {
-    if (hasDraft) {
-      const held = { text, tool, model, file }
-      dropText({ ...again, held, what: 'Your result' })
-    }
-    onCancel()
-  }
   function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave) return
@@ -68,6 +66,8 @@ export function ExpectedOutputForm({
         dataBase64: await readFileAsBase64(file),
       }
       await onSubmit({ content, aiTool, aiModel, attachment })
+      settle()
+      onClose()
     })
   }
 
@@ -96,7 +96,7 @@ export function ExpectedOutputForm({
         </p>
       )}
       <div className="flex justify-end gap-2">
-        <Button variant="outline" size="sm" disabled={running} onClick={cancel}>
+        <Button variant="outline" size="sm" disabled={running} onClick={onClose}>
           Cancel
         </Button>
         <Button type="submit" size="sm" disabled={!canSave}>

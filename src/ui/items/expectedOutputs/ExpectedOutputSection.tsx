@@ -1,12 +1,13 @@
 import type { EntityType } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useForgottenText } from '../../foundation/state/droppedText.ts'
+import { itemTarget } from '../../foundation/state/screens.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useThisScreen } from '../../foundation/state/useScreen.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { explainGone, NOTHING_TO_ADD_TO } from '../form/useItemSave.ts'
-import { useItemAgain } from '../useItemAgain.ts'
 import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
 import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
 import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'
@@ -21,9 +22,9 @@ export function ExpectedOutputSection(props: ExpectedOutputSectionProps) {
   return useFeature('expectedOutput') && <SavedOutputs key={props.item.id} {...props} />
 }
 
-function SavedOutputs({ entityType, item: { id, libraryId } }: ExpectedOutputSectionProps) {
+function SavedOutputs({ entityType, item }: ExpectedOutputSectionProps) {
+  const { id, libraryId } = item
   const { readOnlyReason } = useLibraries()
-  const again = useItemAgain(entityType, id)
   const api = apiClient[`${entityType}s`]
   const { answer, problem, reload } = useAnswer(
     () => api.expectedOutputs(id),
@@ -51,16 +52,15 @@ function SavedOutputs({ entityType, item: { id, libraryId } }: ExpectedOutputSec
       renderAttachment={({ id, attachment }) =>
         attachment && <SavedAttachment key={id} id={id} attachment={attachment} />
       }
-      again={{ key: `result of ${id}`, ...again }}
+      again={{ key: `result of ${id}`, target: itemTarget(entityType, id), item }}
     />
   )
 }
 
-const NEW_ITEMS_RESULT = 'result of a new item'
-
 /** The same dock for an item that isn't saved yet; its owner holds the results. */
 export function HeldExpectedOutputSection({ held }: { held: HeldExpectedOutputs }) {
-  useForgottenText(NEW_ITEMS_RESULT)
+  const key = `result of something new in ${useThisScreen()}`
+  useForgottenText(key)
   return (
     useFeature('expectedOutput') && (
       <ExpectedOutputDock
@@ -74,7 +74,7 @@ export function HeldExpectedOutputSection({ held }: { held: HeldExpectedOutputs 
             <AttachmentView address={attachmentDataUrl} attachment={attachment} />
           )
         }
-        again={{ key: NEW_ITEMS_RESULT }}
+        again={{ key }}
       />
     )
   )

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import {
   type HeldExpectedOutput,
   holdExpectedOutput,
@@ -10,9 +11,10 @@ import {
 
 export type HeldExpectedOutputs = ReturnType<typeof useHeldExpectedOutputs>
 
-/** The results that were added to an item before its first save. */
-export function useHeldExpectedOutputs(entityType: EntityType) {
-  const [entries, setEntries] = useState<readonly HeldExpectedOutput[]>([])
+/** The results that were added to an item before its first save. `formKey` is that of its form. */
+export function useHeldExpectedOutputs(entityType: EntityType, formKey: string) {
+  const returned = useReturnedText<{ outputs: readonly HeldExpectedOutput[] }>(formKey)
+  const [entries, setEntries] = useState(returned?.outputs ?? [])
   return {
     entityType,
     /** The newest first. */

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
 import type { Place } from '../../foundation/state/appFilters.ts'
+import { nameOrNew } from '../../foundation/state/droppedText.ts'
+import { ITEM_SCREENS } from '../../foundation/state/screens.ts'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useHeldExpectedOutputs } from '../expectedOutputs/useHeldExpectedOutputs.ts'
@@ -9,6 +11,8 @@ import { useNewPlace } from './useNewPlace.ts'
 
 interface Creation<Saved extends { id: string }> {
   kind: 'block' | 'prompt'
+  /** What `useDraft` gives. */
+  draft: { name: string }
   /** It holds something that the person would miss. */
   isStarted: boolean
   canSave: boolean
@@ -18,9 +22,15 @@ interface Creation<Saved extends { id: string }> {
   onCancelled: () => void
 }
 
+/** Names the form of a new item, for what it held. */
+export function newKey(kind: 'block' | 'prompt'): string {
+  return `new ${kind}`
+}
+
 /** How a new block or prompt is written; gives what its `ItemForm` needs for that. */
 export function useCreateForm<Saved extends { id: string }>({
   kind,
+  draft,
   isStarted,
   canSave,
   send,
@@ -28,18 +38,32 @@ export function useCreateForm<Saved extends { id: string }>({
   onCreated,
   onCancelled,
 }: Creation<Saved>) {
-  const heldOutputs = useHeldExpectedOutputs(kind)
+  const key = newKey(kind)
+  const heldOutputs = useHeldExpectedOutputs(kind, key)
   /** The item is there, but not all that was to go with it. */
   const [incomplete, setIncomplete] = useState<{ saved: Saved; warning: string } | null>(null)
   const isBegun = isStarted || heldOutputs.entries.length > 0
-  const newPlace = useNewPlace(isBegun)
-  const guard = useLeaveGuard(!incomplete && isBegun, {
+  const newPlace = useNewPlace(isBegun, key)
+  const acceptedRun = useAcceptedRun(kind, null, key)
+  const question = {
     title: `Discard your new ${kind}?`,
     text: "You'll lose the draft you've started. Keep editing to go back and save.",
     discardLabel: 'Discard Draft',
+  }
+  const guard = useLeaveGuard(!incomplete && isBegun, question, {
+    text: {
+      key,
+      held: {
+        draft,
+        outputs: heldOutputs.entries,
+        place: newPlace.place,
+        acceptedRun: acceptedRun.latest,
+      },
+      what: nameOrNew(draft.name, kind),
+      target: { screen: ITEM_SCREENS[kind], request: { create: true } },
+    },
   })
   const { save, saving, problem } = useItemSave(guard)
-  const acceptedRun = useAcceptedRun(kind, null)
 
   function onSave() {
     if (incomplete || !canSave) return

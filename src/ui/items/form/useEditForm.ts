@@ -1,15 +1,14 @@
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
-import { dropText } from '../../foundation/state/droppedText.ts'
+import { itemTarget } from '../../foundation/state/screens.ts'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
-import { useItemAgain } from '../useItemAgain.ts'
 import { useItemSave } from './useItemSave.ts'
 
 interface Editing<Saved extends { id: string }> {
   kind: 'block' | 'prompt'
   id: string
   name: string
-  /** What the form holds, to come back with one click when it was closed without saving. */
+  /** What `useEdits` holds. */
   held: object
   hasEdits: boolean
   canSave: boolean
@@ -37,28 +36,28 @@ export function useEditForm<Saved extends { id: string }>({
   onDone,
 }: Editing<Saved>) {
   const key = editKey(kind, id)
-  const again = useItemAgain(kind, id, 'edit')
-  const guard = useLeaveGuard(hasEdits, {
+  const acceptedRun = useAcceptedRun(kind, id, key)
+  const question = {
     title: 'Discard your changes?',
     text: `You'll lose the edits you've made to this ${kind}. Keep editing to go back and save.`,
     discardLabel: 'Discard Changes',
+  }
+  const guard = useLeaveGuard(hasEdits, question, {
+    text: {
+      key,
+      held: { ...held, acceptedRun: acceptedRun.latest },
+      what: `“${name}”`,
+      target: itemTarget(kind, id, 'edit'),
+    },
   })
   const { save, saving, problem } = useItemSave(guard)
-  const acceptedRun = useAcceptedRun(kind, id, key)
 
   function onSave() {
     if (!canSave) return
     save({ send: () => send(acceptedRun.forSave()), reload, word: kind, finish: onDone })
   }
   // While it is being saved, it can't be cancelled.
-  const onCancel = () => saving || guard.guardOthers(close)
-  function close() {
-    if (hasEdits) {
-      const all = { ...held, acceptedRun: acceptedRun.latest() }
-      dropText({ key, held: all, what: `“${name}”`, ...again })
-    }
-    onDone()
-  }
+  const onCancel = () => saving || guard.guardOthers(onDone)
   useScreenHandle({ cancelEdit: onCancel })
 
   const form = { canSave, saving, problem, onSave, onCancel, noteFocus: guard.noteFocus }

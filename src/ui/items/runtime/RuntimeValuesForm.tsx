@@ -80,7 +80,7 @@ export function RuntimeValuesForm({
   )
   const { run, running, problem } = useRequest()
   // Cancel drops what was typed; whatever else would take it away asks first.
-  const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, onCancel)
+  const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, { close: onCancel })
   const boxes = useRef<(HTMLElement | null)[]>([])
   useEffect(() => boxes.current[0]?.focus(), [])
 

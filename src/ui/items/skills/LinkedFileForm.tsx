@@ -6,7 +6,7 @@ import { SkillFileForm, type SkillFileFormProps, useReturnedFile } from './Skill
 
 /** A document of the library that is also a file of the Skill. */
 export function LinkedFileForm({ edited, documents, ...form }: SkillFileFormProps) {
-  const returned = useReturnedFile()
+  const returned = useReturnedFile(form.skillId)
   const [documentId, setDocumentId] = useState(returned?.content ?? edited?.documentId ?? null)
   const document = documents.find(({ id }) => id === documentId)
   const id = useId()

@@ -1,11 +1,4 @@
-import {
-  type FormEvent,
-  type ReactNode,
-  type RefObject,
-  useId,
-  useLayoutEffect,
-  useState,
-} from 'react'
+import { type FormEvent, type ReactNode, useId, useState } from 'react'
 import type { ListedPrompt } from '../../../shared/items.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -23,23 +16,31 @@ import { pathProblemMessage } from './fileRows.ts'
 import type { SkillFileDraft } from './files.ts'
 import { PLAIN_FIELD } from './SkillTextField.tsx'
 
-export const SKILL_FILE = 'file of a Skill'
+/** A file to add, or one to change. */
+export type SkillFileRequest = { adds: 'text' | 'link' } | { edits: SkillFileDraft }
 
-/** What somebody has typed of a file. */
-export interface TypedFile {
+/** What somebody has typed of a file, and where. */
+export interface HeldFile {
+  request: SkillFileRequest
   path: string
   /** The text, or the linked document; null: as before. */
   content: string | null
 }
 
+/** Names the dialog for the files of a Skill; null: it isn't stored yet. */
+export function fileKey(skillId: string | null): string {
+  return `file of ${skillId ?? 'a new Skill'}`
+}
+
 /** As it was when the dialog was closed, if it is opened to bring that back. */
-export function useReturnedFile(): TypedFile | null {
-  return useReturnedText<TypedFile>(SKILL_FILE)
+export function useReturnedFile(skillId: string | null): HeldFile | null {
+  return useReturnedText<HeldFile>(fileKey(skillId))
 }
 
 /** What both kinds of files are edited with. */
 export interface SkillFileFormProps {
   open: boolean
+  request: SkillFileRequest
   /** Null: a new file. */
   edited: SkillFileDraft | null
   /** All files of the Skill. */
@@ -47,14 +48,11 @@ export interface SkillFileFormProps {
   /** Null: the Skill isn't stored yet. */
   skillId: string | null
   documents: readonly ListedPrompt[]
-  /** Holds what isn't done yet; null: nothing is typed. */
-  typed: RefObject<TypedFile | null>
   onDone: (file: SkillFileDraft) => void
   onClose: () => void
 }
 
-interface SharedFormProps
-  extends Pick<SkillFileFormProps, 'open' | 'edited' | 'files' | 'typed' | 'onDone' | 'onClose'> {
+interface SharedFormProps extends Omit<SkillFileFormProps, 'documents'> {
   title: string
   /** For screen readers. */
   description: string
@@ -70,9 +68,10 @@ interface SharedFormProps
 
 export function SkillFileForm({
   open,
+  request,
   edited,
   files,
-  typed,
+  skillId,
   onDone,
   onClose,
   title,
@@ -82,28 +81,30 @@ export function SkillFileForm({
   before,
   after,
 }: SharedFormProps) {
-  const returned = useReturnedFile()
+  const returned = useReturnedFile(skillId)
   const [path, setPath] = useState(returned?.path ?? edited?.path ?? '')
   const problem = pathProblemMessage(path, files, edited?.key ?? null)
   const canFinish = path !== '' && problem === null && finishedFile !== null
   const hasEdits = newContent !== null || path !== (edited?.path ?? '')
-  useLayoutEffect(() => {
-    typed.current = hasEdits ? { path, content: newContent } : null
-  })
-  const { noteFocus } = useLeaveGuard(
-    open && hasEdits,
+  const key = fileKey(skillId)
+  const held: HeldFile = { request, path, content: newContent }
+  const { settle, noteFocus } = useLeaveGuard(
+    hasEdits,
     {
       title: 'Discard your changes?',
       text: "You'll lose what you've changed in this file. Keep editing to go back and finish it.",
       discardLabel: 'Discard Changes',
     },
-    onClose,
+    { open, close: onClose, text: { key, opener: key, held, what: 'Your file' } },
   )
   const id = useId()
 
   function finish(event: FormEvent) {
     event.preventDefault()
-    if (canFinish) onDone(finishedFile(path))
+    if (!canFinish) return
+    settle()
+    onDone(finishedFile(path))
+    onClose()
   }
   return (
     <form onSubmit={finish} onFocusCapture={noteFocus} className="flex min-h-0 flex-col gap-5">

@@ -15,9 +15,9 @@ import { useLastShown } from '../../foundation/useLastShown.ts'
 import type { SkillDraft } from './draft.ts'
 import { checkDraftFiles, fileRows } from './fileRows.ts'
 import type { SkillFileDraft } from './files.ts'
-import { type HeldFile, SkillFileDialog, type SkillFileRequest } from './SkillFileDialog.tsx'
+import { SkillFileDialog } from './SkillFileDialog.tsx'
 import { SkillFileEntry } from './SkillFileEntry.tsx'
-import { SKILL_FILE } from './SkillFileForm.tsx'
+import { fileKey, type HeldFile, type SkillFileRequest } from './SkillFileForm.tsx'
 import type { SavedFiles } from './useSavedFiles.ts'
 
 interface SkillFilesSectionProps extends SavedFiles, Pick<SkillDraft, 'files' | 'filesSaved'> {
@@ -47,8 +47,8 @@ export const SkillFilesSection = memo(
     const [request, setRequest] = useState<SkillFileRequest | null>(null)
     const { shown, round } = useLastShown(request)
     const titleId = useId()
-    useOpener<HeldFile>(SKILL_FILE, ({ request }) => setRequest(request))
-    useForgottenText(SKILL_FILE)
+    useOpener<HeldFile>(fileKey(skillId), ({ request }) => setRequest(request))
+    useForgottenText(fileKey(skillId))
 
     function finish(file: SkillFileDraft) {
       // The form may have begun anew meanwhile, with other keys.

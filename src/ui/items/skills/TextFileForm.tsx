@@ -18,6 +18,7 @@ export function TextFileForm({ edited, skillId, ...form }: SkillFileFormProps) {
     <SkillFileForm
       {...form}
       edited={edited}
+      skillId={skillId}
       title={edited ? 'Edit file' : 'New file'}
       description="Choose the path of the file and write its text."
       newContent={text === lastText ? null : text}

@@ -30,16 +30,9 @@ export interface SkillFileDraft {
   archived: boolean
 }
 
-let files = 0
-
-function newFileKey(): string {
-  files += 1
-  return `skill-file-${files}`
-}
-
 export function draftsFromSummaries(summaries: readonly SkillFileSummary[]): SkillFileDraft[] {
   return summaries.map(({ id, path, kind, bytes, ...link }) => ({
-    key: newFileKey(),
+    key: crypto.randomUUID(),
     id,
     path,
     kind,
@@ -96,7 +89,7 @@ export function withLink(
 
 function newFile(path: string) {
   return {
-    key: newFileKey(),
+    key: crypto.randomUUID(),
     id: null,
     path,
     bytes: 0,

@@ -29,11 +29,8 @@ export const emptyFrontMatter: FrontMatterState = {
   extra: null,
 }
 
-let rows = 0
-
 export function newMetadataRow(key = '', value = ''): MetadataRow {
-  rows += 1
-  return { id: `metadata-row-${rows}`, key, value }
+  return { id: crypto.randomUUID(), key, value }
 }
 
 export function fieldsToState(fields: SkillFields | undefined): FrontMatterState {

@@ -10,7 +10,7 @@ export function useFileText(
   file: SkillFileDraft | null,
   skillId: string | null,
 ) {
-  const returned = useReturnedFile()
+  const returned = useReturnedFile(skillId)
   const [typed, setText] = useState(returned?.content ?? null)
   const unreadId = file?.text === null ? file.id : null
   const { answer, problem } = useAnswer(

@@ -1,0 +1,288 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import type { Block, Prompt } from '../../src/shared/items.ts'
+import { type AppOptions, openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+const bringBack = (page: Page) => button(page, 'Bring it back')
+const offered = (page: Page, what: string) =>
+  page.getByText(`${what} was closed without saving.`, { exact: true }).waitFor()
+
+/** An application that can be killed, and started anew on what its data folder holds. */
+async function openMortalApp(t: TestContext, prepare?: NonNullable<AppOptions['prepare']>) {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  let app = await openApp(t, { dataFolder, ...(prepare && { prepare }) })
+  t.after(() => rmSync(dataFolder, { recursive: true }))
+
+  /** Waits until these words are kept; without any, until nothing is. */
+  async function untilKept(...words: string[]) {
+    for (;;) {
+      const { body } = await app.backEnd.request('renderer', 'GET', '/typed-texts')
+      const kept = JSON.stringify(body)
+      const isSo = words.length > 0 ? words.every((it) => kept.includes(it)) : !/held/.test(kept)
+      if (isSo) return
+      await wait(20)
+    }
+  }
+  return {
+    untilKept,
+    page: () => app.page,
+    async items<Item>(kind: 'blocks' | 'prompts') {
+      return (await app.backEnd.request<Item[]>('renderer', 'GET', `/${kind}`)).body
+    },
+    async files(id: string) {
+      const { request } = app.backEnd
+      return (await request<object[]>('renderer', 'GET', `/prompts/${id}/files`)).body
+    },
+    /** Gives the page of the next start; `meanwhile` runs before that opens. */
+    async killAndStart(meanwhile?: NonNullable<AppOptions['prepare']>) {
+      await app.page.close()
+      process.kill(app.backEnd.pid!, 'SIGKILL')
+      await app.backEnd.stop()
+      app = await openApp(t, { dataFolder, ...(meanwhile && { prepare: meanwhile }) })
+      return app.page
+    },
+  }
+}
+
+async function addTone({ request }: BackEnd) {
+  const block = { name: 'Tone', type: 'Role', content: 'Be calm.', tags: [] }
+  await request('renderer', 'POST', '/blocks', block)
+}
+
+async function editTone(page: Page, text: string) {
+  await button(page, 'Blocks').click()
+  await button(page, 'Tone').click()
+  await button(page, 'Edit block').click()
+  await field(page, 'Text').fill(text)
+}
+
+async function startNew(page: Page, kind: string) {
+  await button(page, 'Prompts').click()
+  await button(page, 'New').click()
+  await page.getByRole('menuitem', { name: kind, exact: true }).click()
+}
+
+test('what was typed when the program was killed comes back, until it is saved', async (t) => {
+  const app = await openMortalApp(t, addTone)
+  const forms: [what: string, text: string, type: (page: Page, text: string) => Promise<void>][] = [
+    ['“Tone”', 'Be calm, and kind.', editTone],
+    [
+      '“Style”',
+      'Be brief.',
+      async (page, text) => {
+        await button(page, 'Blocks').click()
+        await button(page, 'New block').click()
+        await field(page, 'Name').fill('Style')
+        await field(page, 'Text').fill(text)
+        // It goes along, though the block isn't saved.
+        await button(page, 'Expected Output').click()
+        await button(page, 'Add result').click()
+        await field(page, 'Expected output').fill('Yes.')
+        await field(page, 'AI Tool').fill('Any')
+        await field(page, 'Model').fill('One')
+        await page.keyboard.press('Enter')
+        await page.getByText('Saves with this block.').waitFor()
+      },
+    ],
+    [
+      '“Returns”',
+      'Within 30 days.',
+      async (page, text) => {
+        await startNew(page, 'Document')
+        await field(page, 'Document name').fill('Returns')
+        await field(page, 'Markdown').fill(text)
+      },
+    ],
+  ]
+  for (const [what, text, type] of forms) {
+    await type(app.page(), text)
+    await app.untilKept(text)
+    const page = await app.killAndStart()
+    await offered(page, what)
+    // Whoever looks around first still has it.
+    await button(page, 'Explorer').click()
+    await page.getByRole('heading', { name: 'Explorer', level: 1 }).waitFor()
+    await bringBack(page).click()
+    await page.getByText(text).first().waitFor()
+    await page.keyboard.press('Control+s')
+    await app.untilKept()
+  }
+  const blocks = await app.items<Block>('blocks')
+  assert.deepEqual(blocks.map(({ content }) => content).sort(), ['Be brief.', 'Be calm, and kind.'])
+  assert.equal((await app.items<Prompt>('prompts'))[0]?.staticText, 'Within 30 days.')
+  await button(app.page(), 'Blocks').click()
+  await button(app.page(), 'Style').click()
+  await app
+    .page()
+    .getByRole('button', { name: /^Expected Output/ })
+    .click()
+  await app.page().getByText('Yes.', { exact: true }).waitFor()
+})
+
+test('a form inside another comes back after it', async (t) => {
+  const app = await openMortalApp(t, addTone)
+  let page = app.page()
+  await button(page, 'Build').click()
+  await page.getByRole('group', { name: 'Tone', exact: true }).dblclick()
+  await button(page, 'Embedded Block').click()
+  await page.keyboard.type('Own')
+  await field(page, 'Text').fill('Own text')
+  await field(page, 'Prompt name').fill('Reply')
+  const tone = page.getByRole('listitem', { name: 'Tone', exact: true })
+  await tone.getByRole('button', { name: 'Edit block' }).click()
+  const inDialog = () => page.getByRole('dialog').getByRole('textbox', { name: 'Text' })
+  await inDialog().fill('Be calm, and kind.')
+  await app.untilKept('Own text', 'and kind')
+
+  page = await app.killAndStart()
+  await offered(page, '“Reply”')
+  await bringBack(page).click()
+  await page.getByText('Own text').first().waitFor()
+  await offered(page, '“Tone”')
+  await bringBack(page).click()
+  await inDialog().getByText('Be calm, and kind.').waitFor()
+  await button(page, 'Save block').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await app.untilKept('Own text')
+  await button(page, 'Save as Dynamic').click()
+  await app.untilKept()
+  const [prompt] = await app.items<Prompt>('prompts')
+  assert.equal(prompt?.blockRefs?.length, 2)
+  const contents = (await app.items<Block>('blocks')).map(({ content }) => content)
+  assert.deepEqual(contents, ['Be calm, and kind.'])
+
+  await startNew(page, 'Skill')
+  await field(page, 'Skill title').fill('Fitting')
+  const addFile = async (path: string, text: string) => {
+    await button(page, 'Add file').click()
+    await page.getByRole('menuitem', { name: 'New file' }).click()
+    await field(page, 'File path').fill(path)
+    await field(page, 'File text').fill(text)
+  }
+  await addFile('saddle.md', 'High enough.')
+  await button(page, 'Done').click()
+  await addFile('frame.md', 'Not too long.')
+  await app.untilKept('High enough.', 'Not too long.')
+  page = await app.killAndStart()
+  await offered(page, '“Fitting”')
+  await bringBack(page).click()
+  await offered(page, 'Your file')
+  await bringBack(page).click()
+  await button(page, 'Done').click()
+  for (const path of ['saddle.md', 'frame.md']) await page.getByText(path).first().waitFor()
+  // Each is still a file of its own.
+  await addFile('bell.md', 'Loud.')
+  await button(page, 'Done').click()
+  await page.keyboard.press('Control+s')
+  await app.untilKept()
+  const skill = (await app.items<Prompt>('prompts')).find(({ name }) => name === 'Fitting')!
+  assert.equal((await app.files(skill.id)).length, 3)
+})
+
+test('a text meets what others have made of its item meanwhile', async (t) => {
+  const app = await openMortalApp(t, async (backEnd) => {
+    await addTone(backEnd)
+    const text = { description: '', tags: [], saveMode: 'static', staticText: 'Dear Ann' }
+    await backEnd.request('renderer', 'POST', '/prompts', { name: 'Letter', ...text })
+  })
+  await editTone(app.page(), 'Be kind.')
+  await app.untilKept('Be kind.')
+  const [tone] = await app.items<Block>('blocks')
+  let page = await app.killAndStart(({ request }) =>
+    request('mcp', 'PATCH', `/blocks/${tone!.id}`, { name: 'Manner' }),
+  )
+  await bringBack(page).click()
+  await field(page, 'Text').getByText('Be kind.').waitFor()
+  assert.equal(await field(page, 'Name').inputValue(), 'Manner')
+
+  page = await app.killAndStart(({ request }) => request('mcp', 'DELETE', `/blocks/${tone!.id}`))
+  await bringBack(page).click()
+  await field(page, 'Text').getByText('Be kind.').waitFor()
+  await page.keyboard.press('Control+s')
+  await page
+    .getByRole('alertdialog')
+    .getByText(/deleted/)
+    .first()
+    .waitFor()
+  await bringBack(page).click()
+  await app.untilKept()
+  assert.equal((await app.items<Block>('blocks'))[0]?.content, 'Be kind.')
+
+  await button(page, 'Manner').click()
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await field(page, 'Expected output').fill('Well said.')
+  await app.untilKept('Well said.')
+  page = await app.killAndStart(({ request }) => request('mcp', 'DELETE', `/blocks/${tone!.id}`))
+  await bringBack(page).click()
+  await field(page, 'Expected output').waitFor()
+  assert.equal(await field(page, 'Expected output').inputValue(), 'Well said.')
+  await button(page, 'Prompts').click()
+  await button(page, 'Discard Result').click()
+
+  // What others have made of blocks is still a text here.
+  await button(page, 'Letter').click()
+  await button(page, 'Edit prompt').click()
+  await field(page, 'Text').fill('Dear Bob')
+  await app.untilKept('Dear Bob')
+  const [letter] = await app.items<Prompt>('prompts')
+  page = await app.killAndStart(async ({ request }) => {
+    const block = { name: 'Greeting', type: 'Role', content: 'Hello', tags: [] }
+    const { id } = (await request<Block>('mcp', 'POST', '/blocks', block)).body
+    const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+    await request('mcp', 'PATCH', `/prompts/${letter!.id}`, { saveMode: 'dynamic', blockRefs })
+  })
+  await bringBack(page).click()
+  await page.getByText('This was made of blocks meanwhile').waitFor()
+  await field(page, 'Text').getByText('Dear Bob').waitFor()
+})
+
+test('a locked application reads nothing of it before it is unlocked', async (t) => {
+  const app = await openMortalApp(t, addTone)
+  await editTone(app.page(), 'Be kind.')
+  await app.untilKept('Be kind.')
+  const page = await app.killAndStart(({ request }) =>
+    request('renderer', 'POST', '/app-lock/enable', { password: 'open it' }),
+  )
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  await page.reload()
+  await page.getByLabel('Password').fill('open it')
+  assert.equal(asked.filter((path) => path.endsWith('/typed-texts')).length, 0)
+  await page.keyboard.press('Enter')
+  await offered(page, '“Tone”')
+})
+
+test('what was declined or discarded is never offered again; leaving its screen is neither', async (t) => {
+  const app = await openMortalApp(t, addTone)
+  await editTone(app.page(), 'Be kind.')
+  await app.page().keyboard.press('Escape')
+  await offered(app.page(), '“Tone”')
+  await button(app.page(), 'Home').click()
+  await bringBack(app.page()).waitFor({ state: 'detached' })
+  await app.untilKept('Be kind.')
+  let page = await app.killAndStart()
+  await offered(page, '“Tone”')
+  await button(page, 'Dismiss').click()
+  await app.untilKept()
+
+  await editTone(page, 'Be quick.')
+  await app.untilKept('Be quick.')
+  page.once('dialog', (dialog) => dialog.dismiss())
+  await page.close({ runBeforeUnload: true })
+  const closed = page.waitForEvent('close')
+  await button(page, 'Discard Changes').click()
+  await closed
+  await app.untilKept()
+  page = await app.killAndStart()
+  await page.getByRole('heading', { name: 'Home', level: 1 }).waitFor()
+  assert.equal(await bringBack(page).count(), 0)
+})
