@@ -22,7 +22,7 @@ export function noteWindowCrash() {
   tell(
     'window-crashed',
     'The window closed by itself',
-    'The browser that draws it stopped, so Brindlewick opened it again. All that you had saved is there. What you had typed since may be gone.',
+    'The browser that draws it stopped, so Brindlewick opened it again. All that you had saved is there. If you were writing a text, choose “Bring it back” at the top of the window: only its last seconds may be missing.',
     [DISMISS],
   )
 }

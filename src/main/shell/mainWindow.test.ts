@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { type AppWindow, WindowClosedError } from '../../platform/window/appWindow.ts'
 import { BridgeHost } from '../../platform/window/bridgeHost.ts'
+import type { WindowSettings } from '../../platform/window/fillWindow.ts'
 import { Spelling } from '../../platform/window/spelling.ts'
 import { dismissNotice } from '../notices/appNotices.ts'
 import { listNotifications } from '../notices/notifications.ts'
@@ -89,6 +90,28 @@ test('a window that its browser took along opens again, but not for ever', async
   assert.match(String(await gone.promise), /stops by itself/)
   await handleSecondStart([])
   assert.equal(getMainWindow(), null)
+})
+
+test('a page that stops is shown anew and says so, but not again and again', async () => {
+  const options = optionsFor([])
+  let settings: WindowSettings | undefined
+  options.desktop.openWindow = async (...[given]: unknown[]) => {
+    settings = given as WindowSettings
+    return fakeWindow().window
+  }
+  await createWindow(options)
+  let reloads = 0
+  const reload = async () => void reloads++
+  const stop = (isWebTab: boolean) =>
+    settings?.onStopped?.({ isWebTab, reason: 'killed', exitCode: 9, reload })
+  stop(true)
+  assert.deepEqual([reloads, listNotifications()], [0, []])
+  stop(false)
+  stop(false)
+  assert.equal(reloads, 1)
+  const [notice] = listNotifications()
+  assert.equal(notice?.code, 'window-crashed')
+  dismissNotice(notice!.id)
 })
 
 test('a browser that crashes while the window opens is told from a person who closes it', async () => {

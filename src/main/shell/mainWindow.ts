@@ -30,7 +30,6 @@ let mainWindow: AppWindow | null = null
 /** How the window was opened; null before the first time. */
 let openedWith: MainWindowOptions | null = null
 let isOpening = false
-let lastCrash = Number.NEGATIVE_INFINITY
 /** An item to show once there is a window; a newer one takes its place. */
 let pendingDeepLinkTarget: DeepLinkTarget | null = null
 
@@ -64,9 +63,13 @@ export async function createWindow(options: MainWindowOptions) {
         }),
       onWebTab: recordVisits,
       onConsole: logPageMessage,
-      onStopped({ isWebTab, reason, exitCode }) {
+      onStopped({ isWebTab, reason, exitCode, reload }) {
         const page = isWebTab ? 'A web tab' : 'The app window'
         logDiagnosticsEvent('error', 'app', `${page} stopped (${reason}, exit code ${exitCode})`)
+        // The browser's own notice stays then, with its "Reload".
+        if (isWebTab || pageStops.again()) return
+        noteWindowCrash()
+        reload().catch(() => {}) // the whole browser has stopped
       },
     })
     window.on('focus', () => setAppFocused(true))
@@ -85,17 +88,33 @@ export async function createWindow(options: MainWindowOptions) {
   pendingDeepLinkTarget = null
 }
 
-const CRASHES_AGAIN_MS = 60_000
 const STOPS_BY_ITSELF = 'The browser that draws its window stops by itself.'
+
+/** What stops again and again isn't brought back for ever. */
+class Stops {
+  readonly #soonMs: number
+  #last = Number.NEGATIVE_INFINITY
+
+  constructor(soonMs: number) {
+    this.#soonMs = soonMs
+  }
+
+  /** Notes one; gives whether the one before it was just now. */
+  again(): boolean {
+    const before = this.#last
+    this.#last = performance.now()
+    return this.#last - before < this.#soonMs
+  }
+}
+const browserStops = new Stops(60_000)
+/** Of the page alone, which is back in a moment. */
+const pageStops = new Stops(5000)
 
 /** A browser that crashes takes the window with it, which nobody has closed. */
 async function reopenAfterCrash({ desktop, onClosed }: MainWindowOptions) {
   if (!(await desktop.hasCrashed())) return onClosed()
-  const now = performance.now()
-  const crashesAgain = now - lastCrash < CRASHES_AGAIN_MS
-  lastCrash = now
   try {
-    if (crashesAgain) throw new Error(STOPS_BY_ITSELF)
+    if (browserStops.again()) throw new Error(STOPS_BY_ITSELF)
     noteWindowCrash()
     await showWindow()
   } catch (problem) {

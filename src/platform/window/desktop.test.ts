@@ -486,6 +486,21 @@ test('a taken port costs the sign-ins for one run, and no longer', async () => {
   assert.equal(await window.evaluate(`localStorage.getItem('kept')`), 'still')
 })
 
+test('a page that has stopped can be shown anew', async () => {
+  await window.evaluate(`window.isOld = true`)
+  const stopped = new Promise<void>((resolve, reject) => {
+    settings.onStopped = ({ reload }) => void reload().then(() => resolve(), reject)
+  })
+  const { targetInfos } = await connection.browser.send('Target.getTargets')
+  const page = await connection.attach(targetInfos.find(({ type }) => type === 'app')!.targetId)
+  page.send('Page.crash').catch(() => {}) // nothing is left to answer
+  await stopped
+  // Until the new page is there, neither answers.
+  const isOld = () => window.evaluate('window.isOld ?? !window.brindleWick').catch(() => true)
+  while (await isOld()) await wait(20)
+  assert.equal(await window.evaluate('brindleWick.rendererToken'), 'secret')
+})
+
 test('after a crash of its browser, the window opens again', async () => {
   const { processInfo } = await connection.browser.send('SystemInfo.getProcessInfo')
   const closed = new Promise<void>((resolve) => window.on('closed', resolve))

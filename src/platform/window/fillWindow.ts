@@ -29,6 +29,8 @@ interface StoppedPage {
   /** In the browser's words, such as "killed". */
   reason: string
   exitCode: number
+  /** Shows the window's page anew, in place of the browser's notice. */
+  reload(): Promise<unknown>
 }
 
 export interface WindowSettings {
@@ -89,7 +91,8 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     const isWebTab = webTabs.guests().some((guest) => guest.targetId === targetId)
     if (!isWebTab && targetId !== place.targetId) return
     if (!isWebTab) takeFocusOnceLoaded(session).catch(() => {}) // closed instead
-    settings.onStopped?.({ isWebTab, reason: status, exitCode: errorCode })
+    const reload = () => session.send('Page.reload')
+    settings.onStopped?.({ isWebTab, reason: status, exitCode: errorCode, reload })
   })
   answerDialogs(session, place.headless)
   if (settings.onConsole) await reportConsole(session, settings.onConsole)
