@@ -38,6 +38,7 @@ export function shownLabel(variable: LibraryVariable): string {
   return choiceOptions(choices, choiceLabels).find((option) => option.value === value)?.label ?? ''
 }
 
+/** Its name may have been copied from a text, braces and all. */
 export function matchesVariable({ name, value, description }: LibraryVariable, query: string) {
-  return [name, value, description].some((text) => matchesSearch(query, text))
+  return [`{{${name}}}`, value, description].some((text) => matchesSearch(query, text))
 }

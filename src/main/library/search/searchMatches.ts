@@ -71,7 +71,8 @@ export function promptMatcher(search: TextSearch, prompts: readonly PromptRow[])
 
 export function variableMatcher({ query }: TextSearch) {
   return ({ name, description, value }: Variable): Places<'variable'> =>
-    Object.entries({ name, description, value }).flatMap(([place, text]) =>
+    // As the name stands in texts, from which it may have been copied.
+    Object.entries({ name: `{{${name}}}`, description, value }).flatMap(([place, text]) =>
       matchesSearch(query, text) ? [place as Places<'variable'>[number]] : [],
     )
 }

@@ -4,6 +4,7 @@ import { MENU_ROW } from '../../foundation/controls/menuStyle.ts'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/controls/Popover.tsx'
 import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
+import { LibraryMark } from '../../library/LibraryBadge.tsx'
 import { matchArtifacts, type SearchItem } from './matchArtifacts.ts'
 
 interface ArtifactSearchProps {
@@ -95,6 +96,7 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
               <span dir="auto" title={item.name} className="min-w-0 flex-1 truncate">
                 {item.name}
               </span>
+              {item.libraryId && <LibraryMark libraryId={item.libraryId} />}
               <span className="shrink-0 text-caption text-text-3">{item.typeLabel}</span>
             </div>
           ))}

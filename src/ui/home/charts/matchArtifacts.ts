@@ -5,6 +5,8 @@ export interface SearchItem {
   key: string
   name: string
   typeLabel: string
+  /** Of what lies in one: two libraries may have the same names. */
+  libraryId?: string | undefined
 }
 
 const MATCH_LIMIT = 8

@@ -30,10 +30,11 @@ const wholeReversedChart = cachedPer((library: HomeLibrary) =>
   computeSankeyData(library, undefined, true),
 )
 const searchItems = cachedPer((data: SankeyData) =>
-  nodesOf(data).map(({ id, name, kind }) => ({
+  nodesOf(data).map(({ id, name, kind, libraryId }) => ({
     key: id,
     name,
     typeLabel: kind === 'block' ? 'Block' : 'Prompt',
+    libraryId,
   })),
 )
 

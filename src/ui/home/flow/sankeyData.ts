@@ -7,6 +7,7 @@ export interface SankeyNode {
   id: string
   name: string
   kind: 'block' | 'prompt'
+  libraryId: string
 }
 
 /** What flows between the two columns of the chart; each link joins two of its nodes. */
@@ -104,10 +105,10 @@ function mostLinked<Item extends { name: string }>(
     .map(({ item }) => item)
 }
 
-function blockNode({ id, name }: ListedBlock): SankeyNode {
-  return { id, name, kind: 'block' }
+function blockNode({ id, name, libraryId }: ListedBlock): SankeyNode {
+  return { id, name, kind: 'block', libraryId }
 }
 
-function promptNode({ id, name }: ListedPrompt): SankeyNode {
-  return { id, name, kind: 'prompt' }
+function promptNode({ id, name, libraryId }: ListedPrompt): SankeyNode {
+  return { id, name, kind: 'prompt', libraryId }
 }

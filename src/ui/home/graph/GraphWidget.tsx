@@ -23,7 +23,12 @@ const Graph3DView = lazy(async () => {
 })
 
 const searchItems = cachedPer(({ nodes }: GraphData) =>
-  nodes.map(({ key, name, kind }) => ({ key, name, typeLabel: KIND_LABEL[kind] })),
+  nodes.map(({ key, name, kind, libraryId }) => ({
+    key,
+    name,
+    typeLabel: KIND_LABEL[kind],
+    libraryId,
+  })),
 )
 const EMPTY: GraphData = { nodes: [], links: [] }
 

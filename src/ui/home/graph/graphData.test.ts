@@ -21,7 +21,7 @@ const library: Omit<GraphInput, 'show'> = {
     testPrompt('note', { staticText: '{{YEAR}}', rating: 1 }),
     testPrompt('page', { format: 'markdown', staticText: '', rating: 0 }),
   ],
-  variables: ['client', 'day', 'year'].map((name) => ({ id: name, name })),
+  variables: ['client', 'day', 'year'].map((name) => ({ id: name, name, libraryId: 'local' })),
   chats: [{ id: 'c', title: '', promptIds: ['letter', 'x'] }],
 }
 

@@ -1,6 +1,7 @@
 import type { ChatSummary } from '../../../shared/chat/chats.ts'
 import type { GraphShow } from '../../../shared/home/widgets.ts'
-import type { Block, Prompt, Variable } from '../../../shared/items.ts'
+import type { Block, Prompt } from '../../../shared/items.ts'
+import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type PromptKindId, promptKind } from '../../../shared/text/categories.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import { lookupByName } from '../../../shared/text/variables.ts'
@@ -12,7 +13,7 @@ export interface GraphInput {
   /** Embedded ones too: they are no nodes, but link their prompt with their variables. */
   blocks: readonly Block[]
   prompts: readonly Prompt[]
-  variables: readonly Pick<Variable, 'id' | 'name'>[]
+  variables: readonly Pick<LibraryVariable, 'id' | 'name' | 'libraryId'>[]
   chats: readonly Pick<ChatSummary, 'id' | 'title' | 'promptIds'>[]
   show: GraphShow
 }
@@ -68,8 +69,8 @@ export function computeGraphData({
   }
 
   if (show.variables) {
-    for (const { id, name } of variables) {
-      add({ key: `variable:${id}`, kind: 'variable', name, ref: id })
+    for (const { id, name, libraryId } of variables) {
+      add({ key: `variable:${id}`, kind: 'variable', name, ref: id, libraryId })
     }
   }
 
@@ -77,18 +78,18 @@ export function computeGraphData({
   for (const block of blocks) {
     if (block.scopedToPromptId !== null) embedded.set(block.id, block)
     else if (show.blocks) {
-      const { id, name } = block
-      const key = add({ key: blockKey(id), kind: 'block', name, ref: id })
+      const { id, name, libraryId } = block
+      const key = add({ key: blockKey(id), kind: 'block', name, ref: id, libraryId })
       if (show.variables) linkVariables(key, namesInBlock(block))
       linkMarks(key, block)
     }
   }
 
   for (const prompt of prompts) {
-    const { id, name, format, saveMode, blockRefs = [] } = prompt
+    const { id, name, libraryId, format, saveMode, blockRefs = [] } = prompt
     const kind = PROMPT_NODE_KIND[promptKind(format, saveMode)]
     if (!show[SHOW_FOR_PROMPT_KIND[kind]]) continue
-    const key = add({ key: promptKey(id), kind, name, ref: id })
+    const key = add({ key: promptKey(id), kind, name, ref: id, libraryId })
     if (kind === 'dynamicPrompt') {
       for (const { blockId } of blockRefs) link(key, blockKey(blockId))
       for (const { blockId } of show.variables ? blockRefs : []) {

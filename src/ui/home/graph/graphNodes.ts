@@ -22,6 +22,8 @@ export interface GraphNode {
   name: string
   /** The id of the item or chat, the tag, or the number of stars. */
   ref: string
+  /** Of an item that lies in one. */
+  libraryId?: string
 }
 
 /** Two nodes by their keys: an item, then what it uses or carries. */

@@ -108,7 +108,8 @@ export function findVariables(query: string, { variables, features }: SearchList
   if (!isFeatureOn(features, 'variables')) return []
   return variables.flatMap((variable): SearchHit | [] => {
     const { id, name, description, value } = variable
-    const matches = fieldsWith(query, { name, description, value })
+    // As the name stands in texts, from which it may have been copied.
+    const matches = fieldsWith(query, { name: `{{${name}}}`, description, value })
     const key = `variable:${id}`
     return matches.length > 0
       ? { kind: 'variable', key, group: 'variables', variable, matches }

@@ -68,6 +68,6 @@ export const BLOCKS_AND_PROMPTS_ROWS = [
     description:
       'The categories you can pick for a prompt, Skill, prompt set or document. Add your own; the defaults stay.',
     help: 'A category is a label, such as System Prompt for one that sets up an AI or User Prompt for one you send it. It helps you sort and filter, and it never changes what an item is. Skill, Prompt set and Document are kinds, so they can’t be categories.',
-    synonyms: ['prompt types', 'types', 'labels', 'kinds'],
+    synonyms: ['category', 'prompt types', 'types', 'labels', 'kinds'],
   },
 ] as const satisfies readonly SettingDef[]
