@@ -192,6 +192,7 @@ test('a move that is refused for one block is done for the other, and tried agai
 
 test('a move to a team says what goes along, and leaves there what isn’t the team’s', async (t) => {
   let sales = ''
+  let plan = {}
   const { page, backEnd } = await openApp(t, {
     async prepare({ request }) {
       const add = async (path: string, body: object) =>
@@ -202,8 +203,9 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
       const letter = await add('/prompts', { ...text, name: 'Letter', description: '', tags: [] })
       await add(`/prompts/${letter}/notes`, { content: 'Only mine' })
       const step = await add('/prompts', { ...text, name: 'Step', description: '', tags: [] })
-      const set = { name: 'Plan', description: '', tags: [], saveMode: 'dynamic', format: 'set' }
-      await add('/prompts', { ...set, promptIds: [step] })
+      const set = { description: '', tags: [], saveMode: 'dynamic', format: 'set' }
+      plan = { ...set, name: 'Plan', promptIds: [step] }
+      await add('/prompts', plan)
       const folderId = await add(`/folders?libraryId=${sales}`, { name: 'Team', parentId: null })
       const block = { type: 'Role', name: 'Theirs', content: '', tags: [], folderId }
       await add(`/blocks?libraryId=${sales}`, block)
@@ -211,6 +213,26 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   })
   const ask = async <Answer>(path: string) =>
     (await backEnd.request<Answer>('renderer', 'GET', path)).body
+  // A folder stays in its library, and the person hears why it didn't move.
+  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
+  const teamFolder = sidebar.getByRole('button', { name: 'Team', exact: true })
+  await drag(page, teamFolder, sidebar.getByRole('button', { name: 'Personal', exact: true }))
+  await page.getByText('That folder is in another library.').waitFor()
+  await page.keyboard.press('Escape')
+  await teamFolder.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move' }).click()
+  await page.getByRole('dialog').getByLabel('Destination').click()
+  assert.equal(await page.getByRole('option', { name: 'Team', exact: true }).count(), 0)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  const step = page.getByRole('row', { name: 'Step' })
+  await step.getByRole('button', { name: 'Used by 1 prompt set' }).waitFor()
+  await backEnd.request('renderer', 'POST', '/prompts', { ...plan, name: 'Other plan' })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await step.getByRole('button', { name: 'Used by 2 prompt sets' }).waitFor()
+
   await page.getByRole('button', { name: 'Explorer', exact: true }).click()
   await page.getByRole('radio', { name: 'List view' }).click()
   const theirRow = page.getByRole('row', { name: 'Theirs' })
@@ -244,7 +266,7 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   await page.getByRole('button', { name: 'Move', exact: true }).first().click()
   await dialog.getByLabel('Library').click()
   await page.getByRole('option', { name: 'Sales' }).click()
-  await dialog.getByRole('alert').getByText('"Step" is a step of a prompt set: "Plan".').waitFor()
+  await dialog.getByRole('alert').getByText('"Step" is a step of prompt sets: ').waitFor()
   assert.ok(await dialog.getByRole('button', { name: 'Move' }).isDisabled())
 })
 

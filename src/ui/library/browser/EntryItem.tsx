@@ -61,10 +61,14 @@ function looksSame(last: EntryItemProps, next: EntryItemProps): boolean {
     last.paneActive === next.paneActive &&
     last.isHere === next.isHere &&
     last.columns?.join() === next.columns?.join() &&
-    labelsOf(last.rowActions) === labelsOf(next.rowActions)
+    labelsOf(last) === labelsOf(next)
   )
 }
 
-function labelsOf(actions: readonly RowAction[]): string {
-  return actions.map(({ label }) => label).join()
+/** They may follow from other items, too, such as how many use this one. */
+function labelsOf({ entry, rowActions }: EntryItemProps): string {
+  return rowActions
+    .filter(({ isVisible }) => isVisible?.(entry) ?? true)
+    .map(({ label, labelFor }) => labelFor?.(entry) ?? label)
+    .join()
 }

@@ -21,6 +21,7 @@ export function BulkMoveDialog({ bulk }: { bulk: BulkFolderActions }) {
       open={bulk.folderAction !== null}
       {...describeAction(action)}
       mode={action.mode}
+      movedFolders={action.folders}
       currentLibraryIds={libraryIds}
       libraries={targets()}
       blocksThatMustMove={bulk.blocksThatMustMove}

@@ -41,6 +41,7 @@ export function FolderActionDialogs({ actions }: { actions: FolderActions }) {
           mode={question.about}
           itemName={`"${question.folder.name}"`}
           currentFolderId={question.folder.parentId}
+          movedFolders={[question.folder]}
           currentLibraryIds={[question.folder.libraryId]}
           onMove={(folderId) =>
             question.about === 'move'

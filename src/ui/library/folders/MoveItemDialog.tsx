@@ -1,5 +1,5 @@
-import { useState } from 'react'
-import { type Block, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { useMemo, useState } from 'react'
+import { type Block, type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { MovePlan } from '../../../shared/schemas/itemChanges.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -17,6 +17,7 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { folderDescendantIds } from '../entries/folderTree.ts'
 import { FolderSelect } from './FolderSelect.tsx'
 import { type Along, MoveAlong } from './MoveAlong.tsx'
 import { useStayWhileRunning } from './useStayWhileRunning.ts'
@@ -54,6 +55,8 @@ interface MoveItemFieldsProps {
   itemName: string
   /** Where it lies now. */
   currentFolderId: string | null
+  /** Those that it is, or that are in it. With all in them they are no place for a move. */
+  movedFolders?: readonly Folder[]
   /** The libraries that it lies in. */
   currentLibraryIds: readonly string[]
   /** Where it may go to. What lies in several libraries goes within one of those. */
@@ -70,6 +73,7 @@ function MoveItemFields({
   mode,
   itemName,
   currentFolderId,
+  movedFolders = [],
   currentLibraryIds,
   libraries = [],
   blocksThatMustMove,
@@ -78,6 +82,11 @@ function MoveItemFields({
   onClose,
 }: MoveItemFieldsProps) {
   const { folders } = useAppData()
+  const places = useMemo(() => {
+    if (mode === 'copy' || movedFolders.length === 0) return folders
+    const moved = movedFolders.flatMap(({ id }) => [id, ...folderDescendantIds(folders, id)])
+    return folders.filter(({ id }) => !moved.includes(id))
+  }, [mode, folders, movedFolders])
   const { libraryName: nameOf } = useLibraries()
   const isInSeveral = currentLibraryIds.length > 1
   const startLibraryId = currentLibraryIds.includes(PERSONAL_LIBRARY_ID)
@@ -175,7 +184,7 @@ function MoveItemFields({
         <Label htmlFor="move-target">{hasLibraryChoice ? 'Folder' : 'Destination'}</Label>
         <FolderSelect
           id="move-target"
-          folders={folders}
+          folders={places}
           value={folderId}
           onChange={setFolderId}
           libraryId={libraryId}

@@ -3,6 +3,7 @@ import type { Folder } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
 import type { ListSelection } from '../contracts.ts'
 import { type ArtifactEntry, entryKey, entryRef } from '../entries/entries.ts'
 import { blocksToSearch } from '../entries/entrySearch.ts'
@@ -28,6 +29,7 @@ export type BulkFolderActions = ReturnType<typeof useBulkFolderActions>
  */
 export function useBulkFolderActions(scopeKey: string) {
   const lists = useAppData()
+  const tellReadOnly = useTellReadOnly()
   const [selected, setSelected] = useState(NOTHING)
   const [folderAction, setFolderAction] = useState<FolderAction | null>(null)
   const [lastScope, setLastScope] = useState(scopeKey)
@@ -38,6 +40,11 @@ export function useBulkFolderActions(scopeKey: string) {
 
   const isSelected = (entry: ArtifactEntry) => selected.has(entryKey(entry))
   const isFolderSelected = (folder: Folder) => selected.has(folderSelectionKey(folder))
+
+  function ask(action: FolderAction) {
+    const items = [...action.entries.map(({ data }) => data), ...action.folders]
+    if (!tellReadOnly(items)) setFolderAction(action)
+  }
 
   async function handleFolderAction(
     folderId: string | null,
@@ -97,13 +104,13 @@ export function useBulkFolderActions(scopeKey: string) {
         allSelected: totalCount > 0 && isAll,
         someSelected: totalCount > 0 && !isAll,
         totalCount,
-        bulkActions: bulkActions(entries, folders, setFolderAction, () => onRemove(entries, clear)),
+        bulkActions: bulkActions(entries, folders, ask, () => onRemove(entries, clear)),
       }
     },
 
     folderAction,
     openFolderAction: (mode: FolderAction['mode'], entries: readonly ArtifactEntry[]) =>
-      setFolderAction({ mode, entries, folders: [] }),
+      ask({ mode, entries, folders: [] }),
     closeFolderAction: () => setFolderAction(null),
     handleFolderAction,
     planMove: (libraryId: string) =>

@@ -6,18 +6,35 @@ import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
+import type { LibraryLists } from '../../foundation/state/libraryLists.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { entryRef, toEntries } from '../../library/entries/entries.ts'
+import { type ArtifactEntry, entryRef, toEntries } from '../../library/entries/entries.ts'
 import { refusalMessage } from '../../library/entries/selection.ts'
 
 interface DeleteTagDialogProps {
   /** Null while nothing is asked. */
   tag: string | null
   onClose: () => void
+}
+
+/** Archived ones, too; of one library, or with null of all. */
+export function entriesWithTag(
+  tag: string,
+  lists: LibraryLists,
+  libraryId: string | null,
+): ArtifactEntry[] {
+  return toEntries(
+    [...lists.blocks, ...lists.archivedBlocks],
+    [...lists.prompts, ...lists.archivedPrompts],
+  ).filter(
+    ({ tags, data }) =>
+      tags.some((it) => readsTheSame(it, tag)) &&
+      (libraryId === null || data.libraryId === libraryId),
+  )
 }
 
 /** Takes a tag off everything that carries it: then there is no such tag any more. */
@@ -34,16 +51,7 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
   const { run, running, problem } = useRequest()
   // The question is about what has the tag when it is asked: what gets it later keeps it. Where the
   // sidebar shows one library, the others keep theirs.
-  const [tagged] = useState(() =>
-    toEntries(
-      [...lists.blocks, ...lists.archivedBlocks],
-      [...lists.prompts, ...lists.archivedPrompts],
-    ).filter(
-      ({ tags, data }) =>
-        tags.some((it) => readsTheSame(it, tag)) &&
-        (activeLibraryId === null || data.libraryId === activeLibraryId),
-    ),
-  )
+  const [tagged] = useState(() => entriesWithTag(tag, lists, activeLibraryId))
   const countOf = (kind: EntityType) => tagged.filter((it) => it.kind === kind).length
   const { team, shares } = ownersOf(tagged.map(({ data }) => data))
 

@@ -1,5 +1,7 @@
 import { FolderPlus } from 'lucide-react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { FOLDER_IN_OTHER_LIBRARY } from '../../../shared/libraries.ts'
+import { ApiError } from '../../foundation/api/request.ts'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { tellRefusal } from '../../foundation/refusal.ts'
 import { useFolders } from '../../foundation/state/useAppData.tsx'
@@ -29,7 +31,11 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
   }
 
   function drop(dragged: Fileable, { folderId, libraryId }: DropPlace) {
-    if (dragged.type !== 'folder' || dragged.folder.libraryId !== libraryId) return
+    if (dragged.type !== 'folder') return
+    // The top of another library is no folder that could be refused.
+    if (dragged.folder.libraryId !== libraryId) {
+      return tellRefusal(new ApiError(FOLDER_IN_OTHER_LIBRARY))
+    }
     actions.reparentFolder(dragged.folder.id, folderId).catch(tellRefusal)
   }
 

@@ -9,8 +9,9 @@ import { isMac } from '../../foundation/platform.ts'
 import { clickTag } from '../../foundation/state/appFilters.ts'
 import { useAppData, useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
 import { collectTags } from '../../library/entries/tags.ts'
-import { DeleteTagDialog } from './DeleteTagDialog.tsx'
+import { DeleteTagDialog, entriesWithTag } from './DeleteTagDialog.tsx'
 import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
 
@@ -31,8 +32,9 @@ interface TagListProps {
 
 /** Most changes of an item leave the tags as they are: then it isn't drawn again. */
 const TagList = memo(({ tags, onPicked }: TagListProps) => {
-  const { reloadArchived } = useReloads()
-  const { activeTags, handleTagClick } = useAppFilters()
+  const { reloadArchived, latestLists } = useReloads()
+  const { activeTags, activeLibraryId, handleTagClick } = useAppFilters()
+  const tellReadOnly = useTellReadOnly()
   const activeKeys = new Set([...activeTags].map(readingKey))
   const [tagToDelete, setTagToDelete] = useState<string | null>(null)
 
@@ -43,7 +45,8 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
   async function askToDelete(tag: string) {
     // The archived items lose the tag too, and may not have been read yet.
     await reloadArchived().catch(() => {})
-    setTagToDelete(tag)
+    const tagged = entriesWithTag(tag, latestLists(), activeLibraryId)
+    if (!tellReadOnly(tagged.map(({ data }) => data))) setTagToDelete(tag)
   }
 
   return (
