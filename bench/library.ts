@@ -18,7 +18,7 @@ import { closeDb, getDb } from '../src/main/storage/database.ts'
 import { decryptString, initContentKey } from '../src/main/storage/encryption.ts'
 import { openKeystore } from '../src/platform/keystore.ts'
 import { fillLibrary } from './fillLibrary.ts'
-import type { Report } from './report.ts'
+import { type Report, reportBy } from './report.ts'
 
 const LIBRARY = ['local']
 
@@ -31,6 +31,7 @@ export async function benchLibrary(report: Report): Promise<void> {
     initContentKey(openKeystore({ ...process.env, XDG_STATE_HOME: join(folder, 'state') }))
     await benchWholeReads(report)
     await benchNews(report)
+    await benchSaving()
     await benchResolving(report)
   } finally {
     closeDb()
@@ -89,6 +90,24 @@ async function benchNews(report: Report) {
     readChanged,
     'the bare text of the block, decrypted',
   )
+}
+
+/** By the clock: it is the disk that takes the time. */
+async function benchSaving() {
+  const id = String(getDb().prepare('SELECT id FROM blocks').get()?.id)
+  let saves = 0
+  const save = (synchronous: 'FULL' | 'NORMAL') => () => {
+    getDb().exec(`PRAGMA synchronous = ${synchronous}`)
+    updateBlock(id, { content: `changed ${++saves}` })
+  }
+  const report = reportBy(() => performance.now())
+  await report(
+    'save a block, by the clock',
+    save('FULL'),
+    save('NORMAL'),
+    'without waiting for the disk',
+  )
+  getDb().exec('PRAGMA synchronous = FULL')
 }
 
 async function benchResolving(report: Report) {

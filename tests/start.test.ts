@@ -57,6 +57,24 @@ test('a library that couldn’t be opened is, once that can be', async (t) => {
   assert.equal((await settings()).status, 200)
 })
 
+test('a library that has gone begins anew only when the person says so', async (t) => {
+  const dataFolder = newFolder(t)
+  const library = join(dataFolder, 'brindlewick.db')
+  await (await startBackEnd({ dataFolder })).stop()
+  rmSync(library)
+  const backEnd = await startBackEnd({ dataFolder })
+  t.after(() => backEnd.stop())
+  const settings = async () => (await backEnd.request('renderer', 'GET', '/settings')).status
+  for (const [client, path, expected] of [
+    ['renderer', START_AGAIN_PATH, 500],
+    ['mcp', `${START_AGAIN_PATH}?anew`, 500],
+    ['renderer', `${START_AGAIN_PATH}?anew`, 200],
+  ] as const) {
+    await backEnd.request(client, 'POST', path)
+    assert.equal(await settings(), expected, `${client} ${path}`)
+  }
+})
+
 test('quitting ends an answer of a model, and stores how far it came', async (t) => {
   const dataFolder = newFolder(t)
   const model = await startModelServer()

@@ -29,6 +29,10 @@ export const READ_ONLY_FOR_AI_APPS =
 export const FOLDER_IN_OTHER_LIBRARY =
   'That folder is in another library. Choose a folder in the same library.'
 
+/** Ends the message of a start that found no library where one was: the interface then has a button for it. */
+export const BEGIN_ANEW_OFFER =
+  'If it has gone for good, you can begin a new library here, and bring yours back from a backup or an exported file.'
+
 /** The interface shows its own screen for exactly this message. */
 export const NEWER_LIBRARY_MESSAGE =
   'Your library was saved by a newer version of Brindlewick, so this version can’t open it. Nothing in it was changed. Update Brindlewick to open it.'

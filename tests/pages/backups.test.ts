@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Route } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { startBackEnd } from '../support/backEnd.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
 import { showsBriefly } from '../support/showsBriefly.ts'
 
@@ -59,6 +60,28 @@ test('a backup brings everything back, also to a computer that has only folder a
     body.map(({ name }) => name),
     ['Editor'],
   )
+})
+
+test('a library that has gone comes back from a backup, with the keys that were left', async (t) => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  // What a back end was writing may come a moment after its end.
+  t.after(() => rmSync(dataFolder, { recursive: true, maxRetries: 9 }))
+  const { request, stop } = await startBackEnd({ dataFolder })
+  await request('renderer', 'POST', '/blocks', { type: 'Role', name: 'Editor', content: 'x' })
+  const folder = join(dataFolder, 'backups')
+  mkdirSync(folder)
+  await request('renderer', 'PATCH', '/backup', { folder })
+  const { body } = await request<{ fileName: string }>('renderer', 'POST', '/backup/now')
+  await stop()
+  rmSync(join(dataFolder, 'brindlewick.db'))
+
+  const { page, backEnd } = await openApp(t, { dataFolder, isFirstRun: true })
+  await page.getByText(/brindlewick\.db is missing/).waitFor()
+  await page.getByRole('button', { name: 'Begin a new library' }).click()
+  await page.getByRole('dialog').waitFor()
+  const wanted = { folder, fileName: body.fileName, libraryId: 'local' }
+  const restored = await backEnd.request('renderer', 'POST', '/backup/restore', wanted)
+  assert.equal(restored.status, 200)
 })
 
 test('App Lock goes on only with a kit that is kept, and the kit opens it again', async (t) => {

@@ -12,7 +12,7 @@ import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import { MAX_OUTSIDE_BODY_BYTES } from '../../shared/libraries.ts'
 import { installBackupNotifications } from '../backup/notice.ts'
 import { installAppNotices } from '../notices/appNotices.ts'
-import { currentClient, runAsClient } from '../storage/requestContext.ts'
+import { type ApiClientKind, currentClient, runAsClient } from '../storage/requestContext.ts'
 import { installLibraryNotifications } from '../sync/answers/notifications.ts'
 import { accessGate } from './accessGate.ts'
 import { noteAuthFailure } from './accessLog.ts'
@@ -88,12 +88,16 @@ export function corsRules({ asksForToken = true } = {}): RequestHandler {
 /** Tells the client by its token and runs the rest of the request in its name. */
 const authenticate: RequestHandler = (request, response, next) => {
   if (request.path === `${API_BASE_PATH}/health`) return next()
-  const header = request.get('authorization') ?? ''
-  const token = header.startsWith('Bearer ') ? header.slice('Bearer '.length).trim() : ''
-  const client = classifyApiToken(token)
+  const client = clientOf(request)
   if (client) return runAsClient(client, next)
   noteAuthFailure()
   answerError(response, 401, 'Missing or invalid API token')
+}
+
+/** By its token; null for none, or one that nobody has. */
+export function clientOf(request: Request): ApiClientKind | null {
+  const header = request.get('authorization') ?? ''
+  return classifyApiToken(header.startsWith('Bearer ') ? header.slice('Bearer '.length).trim() : '')
 }
 
 const readOwnBody = express.json({ limit: MAX_BODY_BYTES })

@@ -5,7 +5,8 @@ import type { AddressInfo } from 'node:net'
 import express from 'express'
 import { API_BASE_PATH, DEFAULT_API_PORT, START_AGAIN_PATH } from '../../shared/apiAddress.ts'
 import { noteApiPort } from '../apiPort.ts'
-import { checkHost, corsRules, createApp } from './app.ts'
+import { letLibraryBeginAnew } from '../storage/lostDatabase.ts'
+import { checkHost, clientOf, corsRules, createApp } from './app.ts'
 import { answerError } from './errors.ts'
 import { API_INSTANCE_ID } from './health.ts'
 
@@ -111,7 +112,9 @@ function problemApp(message: string, tryAgain?: TryAgain): RequestListener {
   app.disable('x-powered-by')
   app.use(checkHost, corsRules({ asksForToken: false }))
   if (tryAgain) {
-    app.post(`${API_BASE_PATH}${START_AGAIN_PATH}`, async (_request, response) => {
+    app.post(`${API_BASE_PATH}${START_AGAIN_PATH}`, async (request, response) => {
+      // Only the window may say so, for the person.
+      if ('anew' in request.query && clientOf(request) === 'renderer') letLibraryBeginAnew()
       await tryAgain().catch(() => {}) // the next answer says why
       response.status(204).end()
     })

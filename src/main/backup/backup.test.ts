@@ -20,7 +20,7 @@ import { dataFolder } from '../dataFolder.ts'
 import { getBlocks } from '../library/blocks/blocks.ts'
 import { closeDb, getDb } from '../storage/database.ts'
 import { forgetContentKey } from '../storage/encryption.ts'
-import { attachmentsDir } from '../storage/files.ts'
+import { attachmentsDir, dbFilePath } from '../storage/files.ts'
 import { createLibrary, listLibraries } from '../storage/libraries.ts'
 import { fromB64, na } from '../sync/format/crypto.ts'
 import { newPersonKeys } from '../sync/format/keys.ts'
@@ -282,6 +282,23 @@ test('no backups begin in a library’s folder, where others may delete them', a
   await assert.rejects(updateBackupSettings(backups), { code: 'FOLDER_TAKEN' })
   rmSync(join(folder, 'record'), { recursive: true })
   await updateBackupSettings(backups)
+})
+
+test('a backup that fails because the library is damaged says so, and nothing of the folder', async (t) => {
+  await openWithFolder(t)
+  fillLibrary()
+  const { rootpage } = getDb()
+    .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'block_versions'")
+    .get()!
+  closeDb()
+  const bytes = readFileSync(dbFilePath())
+  const pageSize = bytes.readUInt16BE(16)
+  bytes.fill(0, (Number(rootpage) - 1) * pageSize, Number(rootpage) * pageSize)
+  writeFileSync(dbFilePath(), bytes)
+  const { fileName, status } = await runBackup()
+  assert.equal(fileName, null)
+  assert.match(status.lastError!, /brindlewick\.db is damaged/)
+  assert.equal(backupNotifications()[0]!.message, status.lastError)
 })
 
 test('a drive that never answers ends a backup in the end', async (t) => {

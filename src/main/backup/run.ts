@@ -1,6 +1,7 @@
 import type { BackupStatus } from '../../shared/backups.ts'
 import { errorKind } from '../log/log.ts'
 import { getDb, isDbOpen } from '../storage/database.ts'
+import { diskProblem } from '../storage/diskProblems.ts'
 import { getIdentityStatus, getProfile } from '../storage/identity.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { fromB64 } from '../sync/format/crypto.ts'
@@ -78,7 +79,9 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
     if (!isDbOpen()) return null
     const isFolder = error instanceof FolderWriteError
     if (!isFolder) console.warn(`[backup] a backup didn't finish: ${errorKind(error)}`)
-    const lastError = isFolder ? error.reason : BACKUP_MESSAGES.failed
+    const lastError = isFolder
+      ? error.reason
+      : (diskProblem(error)?.message ?? BACKUP_MESSAGES.failed)
     writeBackupConfig({ ...(counts() && { lastError }), ...settleBackupChanges(false) })
     return null
   }

@@ -1,5 +1,11 @@
 import { DatabaseSync, type DatabaseSyncOptions, StatementSync } from 'node:sqlite'
 
+/**
+ * For every connection that writes or empties the journal: what was answered as saved is on the disk, and a
+ * power cut takes none of it. On macOS, a disk otherwise keeps it in its own memory for a while.
+ */
+export const ON_THE_DISK = 'PRAGMA synchronous = FULL; PRAGMA fullfsync = ON;'
+
 const MAX_STATEMENTS = 500
 const WRITES = /^(?!\s*SELECT\b).*\b(INSERT|UPDATE|DELETE)\b/is
 /** Whoever begins or ends a transaction is in nobody's way: only what is written in it is. */

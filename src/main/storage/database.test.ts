@@ -15,22 +15,35 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { isSafeId } from '../../shared/schemas/ids.ts'
-import { closeDb, currentSchemaVersion, getDb, isDbOpen, openReadSnapshot } from './database.ts'
+import {
+  closeDb,
+  currentSchemaVersion,
+  getDb,
+  isDbOpen,
+  openAside,
+  openReadSnapshot,
+} from './database.ts'
 import { decryptString, forgetContentKey, initContentKey } from './encryption.ts'
 import { attachmentsDir, dbFilePath, legacyDbFilePath } from './files.ts'
+import { letLibraryBeginAnew } from './lostDatabase.ts'
 import { LATEST_SCHEMA_VERSION, NewerLibraryError } from './migrations/runMigrations.ts'
 import { openTestFolder, openTestLibrary, testKeystore } from './testLibrary.ts'
 
 test('a new database is complete, journalled and checks references', (t) => {
   const folder = openFolder(t)
   assert.equal(currentSchemaVersion(), LATEST_SCHEMA_VERSION)
-  const pragma = (name: string) => Object.values(getDb().prepare(`PRAGMA ${name}`).get()!)[0]
-  assert.deepEqual(
-    ['journal_mode', 'synchronous', 'journal_size_limit', 'foreign_keys'].map(pragma),
-    ['wal', 1, 67108864, 1],
-  )
+  const pragmas = (db: DatabaseSync, names: readonly string[]) =>
+    names.map((name) => Object.values(db.prepare(`PRAGMA ${name}`).get()!)[0])
+  const names = ['journal_mode', 'journal_size_limit', 'foreign_keys']
+  assert.deepEqual(pragmas(getDb(), names), ['wal', 67108864, 1])
+  const aside = openAside()
+  const [FULL, ON] = [2, 1]
+  for (const db of [getDb(), aside]) {
+    assert.deepEqual(pragmas(db, ['synchronous', 'fullfsync']), [FULL, ON])
+  }
+  aside.close()
   closeDb()
-  assert.deepEqual(readdirSync(folder).sort(), ['attachments', 'brindlewick.db', 'content-key.enc'])
+  assert.deepEqual(readdirSync(folder).sort(), ['brindlewick.db', 'content-key.enc'])
 })
 
 test('a library saved by a newer version is left as it was, its journal included', (t) => {
@@ -104,6 +117,11 @@ for (const [what, spoil] of [
     writeFileSync(join(attachmentsDir(), 'a.enc'), 'attached')
     assert.throws(getDb, /first move .*attachments$/)
     rmSync(join(attachmentsDir(), 'a.enc'))
+    assert.throws(getDb, /you can begin a new library here/)
+    rmSync(attachmentsDir(), { recursive: true })
+    writeFileSync(join(folder, 'person-keys.enc'), 'keys')
+    assert.throws(getDb, /you can begin a new library here/)
+    letLibraryBeginAnew()
     assert.deepEqual(folderNames(), [])
   })
 }

@@ -6,7 +6,7 @@
 import { chmodSync, existsSync, rmSync, statSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
-import { Connection } from './connection.ts'
+import { Connection, ON_THE_DISK } from './connection.ts'
 import { flushFile, moveDurably } from './durableFiles.ts'
 import { dbFilePath, dbFileSet, legacyDbFilePath, readDatabaseFile } from './files.ts'
 import { migrateFromJson } from './legacyImport.ts'
@@ -48,8 +48,8 @@ export function getDb(): DatabaseSync {
 export function openAside(): DatabaseSync {
   const db = new Connection(dbFilePath())
   db.exec(`
+    ${ON_THE_DISK}
     PRAGMA temp_store = MEMORY;
-    PRAGMA synchronous = NORMAL;
     PRAGMA wal_autocheckpoint = 0;
     PRAGMA cache_size = -${PAGE_CACHE_KIB / 4};
   `)
@@ -180,7 +180,7 @@ function freeCompanions(path: string) {
 function applyPragmas(db: DatabaseSync) {
   db.exec(`
     PRAGMA journal_mode = WAL;
-    PRAGMA synchronous = NORMAL;
+    ${ON_THE_DISK}
     PRAGMA journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES};
     PRAGMA cache_size = -${PAGE_CACHE_KIB};
   `)

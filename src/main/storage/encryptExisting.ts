@@ -11,7 +11,7 @@ import {
   encryptString,
   isEncrypted,
 } from './encryption.ts'
-import { attachmentsDir } from './files.ts'
+import { attachmentsPath } from './files.ts'
 
 const PLAIN_COLUMNS = [
   ['blocks', 'content'],
@@ -42,7 +42,7 @@ function encryptColumn(db: DatabaseSync, table: string, column: string) {
 }
 
 function migrateAttachmentFiles(db: DatabaseSync) {
-  const folder = attachmentsDir()
+  const folder = attachmentsPath()
   const update = db.prepare('UPDATE expected_outputs SET attachment_path = ? WHERE id = ?')
   const rows = db
     .prepare('SELECT id, attachment_path AS name FROM expected_outputs WHERE attachment_path <> ?')

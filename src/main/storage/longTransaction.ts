@@ -10,7 +10,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { inSlicesOf } from '../pace.ts'
-import { Connection } from './connection.ts'
+import { Connection, ON_THE_DISK } from './connection.ts'
 import { getDb, isDbOpen, onDbClosing, openAside, throughDb } from './database.ts'
 import { dbFilePath } from './files.ts'
 import { finish, type Steps, suspendableTransaction, withTransaction } from './transactions.ts'
@@ -193,7 +193,7 @@ function emptyJournalAfter(db: DatabaseSync, pages: number) {
 const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
   const db = new DatabaseSync(require('node:worker_threads').workerData)
-  db.exec('PRAGMA wal_checkpoint(PASSIVE)')
+  db.exec('${ON_THE_DISK} PRAGMA wal_checkpoint(PASSIVE)')
   db.close()`
 
 /** In a thread, which holds nobody up. */

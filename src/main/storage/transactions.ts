@@ -114,19 +114,6 @@ export function suspendableTransaction(db: DatabaseSync) {
   }
 }
 
-/**
- * When it returns, the write has reached the disk: not even a power cut undoes it. That takes the
- * disk some milliseconds, so it is for what others are told of at once. Never inside another one.
- */
-export function withDurableTransaction<Result>(db: DatabaseSync, body: () => Result): Result {
-  db.exec('PRAGMA synchronous = FULL')
-  try {
-    return withTransaction(db, body)
-  } finally {
-    db.exec('PRAGMA synchronous = NORMAL')
-  }
-}
-
 /** Joins the transaction that is open on the connection, without a savepoint, or opens one. */
 export function runInTransaction<Result>(db: DatabaseSync, body: () => Result): Result {
   return db.isTransaction ? body() : withTransaction(db, body)

@@ -10,10 +10,12 @@ interface ProblemCardProps {
   children: ReactNode
   retryLabel: string
   onRetry: () => void
+  /** A second button. */
+  otherWay?: ReactNode
 }
 
 /** For when nothing else can be shown. */
-export function ProblemCard({ title, children, retryLabel, onRetry }: ProblemCardProps) {
+export function ProblemCard({ title, children, retryLabel, onRetry, otherWay }: ProblemCardProps) {
   return (
     <div className="flex h-full overflow-y-auto bg-chrome p-5">
       <Card className="m-auto w-full max-w-131.5 rounded-dialog">
@@ -23,9 +25,12 @@ export function ProblemCard({ title, children, retryLabel, onRetry }: ProblemCar
             {title}
           </h1>
           <div className="mt-3 flex flex-col gap-1.5 wrap-anywhere">{children}</div>
-          <Button variant="outline" className="mt-4" onClick={onRetry}>
-            {retryLabel}
-          </Button>
+          <div className="mt-4 flex flex-wrap gap-2">
+            <Button variant="outline" onClick={onRetry}>
+              {retryLabel}
+            </Button>
+            {otherWay}
+          </div>
         </section>
         {window.brindleWick?.diagnostics && (
           <section className="border-t p-6 pt-5">

@@ -6,14 +6,14 @@ import { forgetContentKey, initContentKey } from '../../../src/main/storage/encr
 import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { SharedFolder } from '../../../src/main/sync/folder/sharedFolder.ts'
 import { initSodium } from '../../../src/main/sync/format/crypto.ts'
-import type { DeviceKeys } from '../../../src/main/sync/format/ids.ts'
 import { installSyncHost } from '../../../src/main/sync/host.ts'
 import { syncLibrary } from '../../../src/main/sync/pass.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
-import { foundLibraries, joinLibraries } from './founding.ts'
-import { setTrouble, type Trouble, takeRemains, troubled, watchDatabase } from './trouble.ts'
+import { foundLibraries } from './founding.ts'
+import { setTrouble, type Trouble, troubled } from './trouble.ts'
 import { type Done, doWork } from './work.ts'
 
+export { joinLibraries as join } from './founding.ts'
 export { libraryState, textsOf } from './state.ts'
 
 export async function found(seed: number) {
@@ -26,7 +26,7 @@ export async function found(seed: number) {
 export async function begin(seed: number): Promise<string> {
   await settle(seed)
   const folder = openTestLibrary({ after: () => {} })
-  watch()
+  shareTime(getDb())
   return folder
 }
 
@@ -34,14 +34,8 @@ export async function begin(seed: number): Promise<string> {
 export async function reopen(folder: string, seed: number) {
   await settle(seed)
   setDataFolder(folder)
-  takeRemains()
   initContentKey(testKeystore)
-  watch()
-}
-
-function watch() {
   shareTime(getDb())
-  watchDatabase(getDb())
 }
 
 async function settle(seed: number) {
@@ -56,16 +50,6 @@ async function settle(seed: number) {
     takesPreReleases: () => false,
     copyUnshared: async () => {},
   })
-}
-
-export function join(
-  dataFolder: string,
-  keys: DeviceKeys,
-  libraries: Parameters<typeof joinLibraries>[2],
-) {
-  joinLibraries(dataFolder, keys, libraries)
-  // No power cut undoes the beginning.
-  watchDatabase(getDb())
 }
 
 export function work(libraries: readonly string[], seed: number, trouble: Trouble = {}): Done {

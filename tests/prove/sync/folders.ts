@@ -157,10 +157,7 @@ class History {
   async #goOff(pc: number, library: string, random: Random) {
     const computer = this.#pcs[pc]
     const seed = Math.floor(random.next() * 2 ** 31)
-    const trouble = {
-      goesOffAfter: Math.floor(random.next() ** 2 * 40),
-      keepsUnflushed: random.chance(0.5) ? random.next() : 1,
-    }
+    const trouble = { goesOffAfter: Math.floor(random.next() ** 2 * 40) }
     try {
       if (random.chance(0.8)) await computer.run(this.#now, 'pass', library, seed, trouble)
       else await computer.run(this.#now, 'work', [library], seed, trouble)
@@ -170,9 +167,6 @@ class History {
     }
     this.log.push(`${pc} goes off in ${library} ${JSON.stringify(trouble)}`)
     this.#clouds.get(library)!.upload(pc)
-    if (trouble.keepsUnflushed === 1) return
-    const kept = await computer.run(this.#now, 'textsOf')
-    for (const text of this.#texts[pc]) if (!kept.includes(text)) this.#texts[pc].delete(text)
   }
 
   /** Brings everybody everything, until nobody has anything more to say. */

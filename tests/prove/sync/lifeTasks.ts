@@ -51,7 +51,7 @@ import { loadChain, loadEpochKeys } from '../../../src/main/sync/store/records.t
 import { AppError } from '../../../src/shared/errors.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
-import { setTrouble, type Trouble, takeRemains, troubled, watchDatabase } from './trouble.ts'
+import { setTrouble, type Trouble, troubled } from './trouble.ts'
 
 export { libraryState, textsOf } from './state.ts'
 
@@ -60,7 +60,7 @@ export async function begin(displayName: string, seed: number): Promise<string> 
   await settle(seed)
   const folder = openTestLibrary({ after: () => {} })
   updateProfile({ displayName })
-  watch()
+  shareTime(getDb())
   return folder
 }
 
@@ -98,14 +98,8 @@ async function settle(seed: number) {
 
 function open(folder: string) {
   setDataFolder(folder)
-  takeRemains()
   initContentKey(testKeystore)
-  watch()
-}
-
-function watch() {
   shareTime(getDb())
-  watchDatabase(getDb())
 }
 
 const FLOWS = {

@@ -189,8 +189,6 @@ export class LifeWorld {
     } catch (error) {
       if (!(error instanceof SwitchedOff)) throw error
       await this.run(pc, 'reopen', this.#disks[pc], seed)
-      const kept = await this.run(pc, 'textsOf')
-      for (const text of this.texts[pc]) if (!kept.includes(text)) this.texts[pc].delete(text)
       return { refusal: 'It went off.' }
     }
   }
@@ -214,8 +212,5 @@ function troubleOf(random: Random): Trouble {
   if (random.chance(0.15)) return { failsAfter: Math.floor(random.next() * 12) }
   if (random.chance(0.2)) return { withholds: random.next() }
   if (random.chance(0.9)) return {}
-  return {
-    goesOffAfter: Math.floor(random.next() ** 2 * 60),
-    keepsUnflushed: random.chance(0.5) ? random.next() : 1,
-  }
+  return { goesOffAfter: Math.floor(random.next() ** 2 * 60) }
 }

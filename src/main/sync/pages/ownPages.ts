@@ -5,8 +5,6 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
-import { withDurableTransaction } from '../../storage/transactions.ts'
-import { patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { PAGES_DIR, pagePath } from '../format/layout.ts'
@@ -66,12 +64,11 @@ export function saveOwnPage(
 }
 
 /**
- * Puts a page into the folder as it is here. All that was committed reaches the disk first: a computer
- * that forgot a line which others have read would take itself for a second copy.
+ * Puts a page into the folder as it is here, once its lines are committed and so on the disk: a computer that
+ * forgot a line which others have read would take itself for a second copy.
  */
 export async function putOwnPage(ctx: PassContext, page: string, notes: PassNotes) {
   if (!ctx.writable) return
-  withDurableTransaction(getDb(), () => patchRow(ctx, { seq: ctx.row.seq }))
   const path = pagePath(ctx.device.deviceId, page)
   try {
     await writeToFolder(ctx, path, ownPage(ctx.libraryId, page)!, 'replace')

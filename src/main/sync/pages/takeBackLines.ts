@@ -6,7 +6,7 @@
 
 import { getDb } from '../../storage/database.ts'
 import { syncedBefore } from '../../storage/syncedBefore.ts'
-import { withDurableTransaction } from '../../storage/transactions.ts'
+import { withTransaction } from '../../storage/transactions.ts'
 import { enqueueEverything } from '../changes/outbox.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
@@ -97,7 +97,7 @@ async function takeLines(
     saveOwnPage(db, libraryId, device.deviceId, page, ownPage)
   }
   const last = lines.at(-1)!
-  withDurableTransaction(db, () => {
+  withTransaction(db, () => {
     // What was changed here in between, when it had no folder.
     enqueueEverything(db, libraryId)
     const page = PAGE_FILE_RE.exec(last.path)![2]

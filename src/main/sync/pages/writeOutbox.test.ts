@@ -121,25 +121,6 @@ test('a large library fills page after page', async (t) => {
   )
 })
 
-test('no page leaves before a power cut can take its lines no more', async (t) => {
-  const { pc, sync } = await openTestFolder(t)
-  const { mock } = t.mock.method(getDb(), 'exec')
-  const flushed: boolean[] = []
-  const { write } = SharedFolder.prototype
-  t.mock.method(
-    SharedFolder.prototype,
-    'write',
-    function (this: SharedFolder, ...args: Parameters<typeof write>) {
-      const done = mock.calls.map(({ arguments: [sql] }) => sql)
-      const last = done.slice(0, done.lastIndexOf('COMMIT')).findLast((sql) => /sync/.test(sql))
-      if (args[0].includes(pc.deviceId)) flushed.push(last === 'PRAGMA synchronous = FULL')
-      return write.apply(this, args)
-    },
-  )
-  await sync()
-  assert.deepEqual(flushed, [true])
-})
-
 test('each day begins a page', async (t) => {
   let now = new Date('2031-01-09T23:00:00.000Z')
   const { sync, written } = await openTestFolder(t, () => now)

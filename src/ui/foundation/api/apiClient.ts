@@ -27,8 +27,9 @@ import { backup, packs, workspace } from './workspace.ts'
 
 const health = { get: () => ask('GET /health') }
 
-/** For a back end that could only tell why it hasn't started. */
-const startAgain = () => request<void>(START_AGAIN_PATH, { method: 'POST' })
+/** For a back end that could only tell why it hasn't started. `anew`: with a new library, where one has gone. */
+const startAgain = ({ anew = false } = {}) =>
+  request<void>(`${START_AGAIN_PATH}${anew ? '?anew' : ''}`, { method: 'POST' })
 
 interface SearchFields {
   query?: string
