@@ -161,7 +161,7 @@ test('a library is exported, merged and put in the place of another', async (t) 
   assert.deepEqual(await blockNames(backEnd), ['Tone'])
 })
 
-test('an import into a team’s library says what it left out', async (t) => {
+test('an import into a team’s library asks before it replaces, and says what it left out', async (t) => {
   const { page, backEnd } = await openApp(t, {
     prepare: async ({ request }) => {
       const { body } = await request<{ id: string }>('renderer', 'POST', '/libraries', {
@@ -170,6 +170,8 @@ test('an import into a team’s library says what it left out', async (t) => {
       const variable = { name: 'tone', value: 'calm' }
       await request('renderer', 'POST', `/variables?libraryId=${body.id}`, variable)
       await request('renderer', 'POST', '/variables', variable)
+      const late = { type: 'Role', name: 'Late', content: 'x' }
+      await request('renderer', 'POST', `/blocks?libraryId=${body.id}`, late)
     },
   })
   const { body } = await backEnd.request('renderer', 'GET', '/workspace/export')
@@ -179,4 +181,17 @@ test('an import into a team’s library says what it left out', async (t) => {
   await chooseFile(page, 'Import a bundle into Sales', JSON.stringify(body))
   await page.getByRole('button', { name: 'Add to what’s there' }).click()
   await page.getByText('Imported. Skipped 1 variable(s)').waitFor()
+
+  await chooseFile(page, 'Import a bundle into Sales', JSON.stringify(body))
+  await page.getByRole('button', { name: 'Replace everything' }).click()
+  for (const title of [
+    'Replace everything in Sales with this bundle?',
+    'REPLACE ALL DATA IN “Sales”?',
+  ]) {
+    const question = page.getByRole('alertdialog', { name: title })
+    await question.getByRole('button', { name: 'Replace everything' }).click()
+  }
+  await page.getByText('Imported.', { exact: true }).waitFor()
+  const deleted = await backEnd.request('renderer', 'GET', '/recently-deleted')
+  assert.match(JSON.stringify(deleted.body), /"Late"/)
 })

@@ -1,5 +1,5 @@
 // A bundle carries a whole library as one JSON file: the items, list by list, the files of
-// expected outputs, and this computer's settings.
+// expected outputs, and, of one's own library, the settings.
 
 import type { AiRun } from '../../shared/ai/runs.ts'
 import { AppError } from '../../shared/errors.ts'

@@ -35,6 +35,7 @@ import { createPromptFromCode, updatePromptFromCode } from '../library/prompts/s
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
 import { BULK_ROWS } from '../storage/bulkWrites.ts'
+import { getConfig, updateConfig } from '../storage/config.ts'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, setLibraryLocation, updateLibrary } from '../storage/libraries.ts'
@@ -300,29 +301,31 @@ test('a block that was deleted isn’t told as one that another library has', as
   }
 })
 
-test('what a synced library loses by a replace stays as a deletion for the others', async (t) => {
-  openTestLibrary(t)
-  const team = createLibrary({ name: 'Team' })
-  const { block, skill } = fillLibrary(team.id)
-  setLibraryLocation(team.id, '/somewhere')
-  await importBundleReplace(await read(t, await exportText()), team.id)
-  for (const [table, id] of [
-    ['blocks', block.id],
-    ['prompts', skill.id],
-  ] as const) {
-    const row = getDb().prepare(`SELECT deleted_at, folder_id FROM ${table} WHERE id = ?`).get(id)
-    assert.ok(row?.deleted_at)
-    assert.equal(row?.folder_id, null)
-  }
-  assert.deepEqual(getFolders(team.id), [])
+for (const location of [null, '/somewhere']) {
+  test(`what a team ${location ? 'with' : 'without'} a shared folder loses by a replace can be restored`, async (t) => {
+    openTestLibrary(t)
+    const team = createLibrary({ name: 'Team' })
+    const { block, skill } = fillLibrary(team.id)
+    if (location) setLibraryLocation(team.id, location)
+    await importBundleReplace(await read(t, await exportText()), team.id)
+    for (const [table, id] of [
+      ['blocks', block.id],
+      ['prompts', skill.id],
+    ] as const) {
+      const row = getDb().prepare(`SELECT deleted_at, folder_id FROM ${table} WHERE id = ?`).get(id)
+      assert.ok(row?.deleted_at)
+      assert.equal(row?.folder_id, null)
+    }
+    assert.deepEqual(getFolders(team.id), [])
 
-  // Who restores one gets it with what hangs on it.
-  restoreDeletedItem('block', block.id)
-  restoreDeletedItem('prompt', skill.id)
-  assert.equal(getNotes('block', block.id, team.id).length, 1)
-  const [output] = getExpectedOutputs('prompt', skill.id, team.id)
-  assert.equal(getExpectedOutputAttachment(output!.id, team.id)?.data.length, 400_000)
-})
+    // Who restores one gets it with what hangs on it.
+    restoreDeletedItem('block', block.id)
+    restoreDeletedItem('prompt', skill.id)
+    assert.equal(getNotes('block', block.id, team.id).length, 1)
+    const [output] = getExpectedOutputs('prompt', skill.id, team.id)
+    assert.equal(getExpectedOutputAttachment(output!.id, team.id)?.data.length, 400_000)
+  })
+}
 
 test('the other computers of a library get what a replace brings back', async (t) => {
   await openTestPc(t)
@@ -388,7 +391,14 @@ test('settings come along, but never open the library further, nor change this c
     localModelLicence: { licence: 'L', modelName: 'm', modelVersion: 1, acceptedAt: '2026' },
     homeGridColumns: undefined,
   })
-  updateSettings({ externalAccess: 'read-only', localModelIdleMinutes: 5 })
+  const answered = { chosen: ['openai' as const], insteadOfLocal: [] }
+  bundle.settings.ai.defaultProvider = 'xai'
+  bundle.settings.ai.noticeAcknowledged = { chosen: ['xai'], insteadOfLocal: ['xai'] }
+  updateSettings({
+    externalAccess: 'read-only',
+    localModelIdleMinutes: 5,
+    ai: { ...getSettings().ai, noticeAcknowledged: answered },
+  })
   createChat('openai', 'm', null)
   recordWebVisit('https://example.com/', 'A page')
   let tellings = 0
@@ -402,10 +412,26 @@ test('settings come along, but never open the library further, nor change this c
     ['dark', 'read-only', 3],
   )
   assert.equal(settings.localModelLicence, null, 'nobody has accepted it here')
+  const { defaultProvider, noticeAcknowledged } = settings.ai
+  assert.deepEqual([defaultProvider, noticeAcknowledged], ['xai', answered])
   assert.deepEqual(
     [settings.appLockEnabled, settings.autoLockMinutes, settings.localModelIdleMinutes],
     [false, null, 5],
   )
+})
+
+test('a team’s file has nothing of its owner’s settings, and changes none where it is read', async (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  updateSettings({ theme: 'dark' })
+  updateConfig({ blockTypes: ['Mine'] })
+  const file = JSON.parse(await exportText(team))
+  assert.deepEqual([file.settings, file.config], [{}, {}])
+  // Older versions wrote them.
+  Object.assign(file, { settings: { theme: 'light' }, config: { blockTypes: ['Theirs'] } })
+  const before = [getSettings().theme, getConfig()]
+  await importBundleReplace(await read(t, JSON.stringify(file)))
+  assert.deepEqual([getSettings().theme, getConfig()], before)
 })
 
 const NO_ID = 'Bundle contains an invalid'

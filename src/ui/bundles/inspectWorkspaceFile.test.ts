@@ -7,9 +7,9 @@ const HEAD = '"brindlewickBundle": "brindlewick/workspace-bundle/v2", "exportedA
 
 test('a bundle tells its time and what it holds', async () => {
   const text = `\uFEFF{"blocks": [1], "blocks": [{"a": [1, 2]}, "},{", 3], "notes": [], "folders": {"x": 1},
-    "settings": {"prompts": [1]}, "prompts": [[]], "__proto__": [1], ${HEAD}}`
-  const { exportedAt, counts } = await inspectWorkspaceFile(new Blob([text]))
-  assert.equal(exportedAt, '2026-01-02')
+    "settings": {"prompts": [1]}, "prompts": [[]], "__proto__": [1], "ofTeam": true, ${HEAD}}`
+  const { exportedAt, counts, ofTeam } = await inspectWorkspaceFile(new Blob([text]))
+  assert.deepEqual([exportedAt, ofTeam], ['2026-01-02', true])
   assert.deepEqual(counts, {
     folders: 0,
     blocks: 3,

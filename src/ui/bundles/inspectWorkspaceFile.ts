@@ -19,6 +19,8 @@ export type BundleCounts = Record<(typeof COUNTED)[number], number>
 export interface InspectedBundle {
   exportedAt: string
   counts: BundleCounts
+  /** Holds the library of a team. */
+  ofTeam: boolean
 }
 
 /** Why a chosen file can't be imported, in a sentence for the person. */
@@ -40,7 +42,8 @@ export async function inspectWorkspaceFile(file: Blob): Promise<InspectedBundle>
       throw new WorkspaceImportError('Bundle is missing exportedAt.')
     }
     const entries = COUNTED.map((key) => [key, counts.get(key) ?? 0])
-    return { exportedAt, counts: Object.fromEntries(entries) }
+    const ofTeam = values.get('ofTeam') === true
+    return { exportedAt, counts: Object.fromEntries(entries), ofTeam }
   }
   throw new WorkspaceImportError(
     isObject && values.get('marrowGateExport') === OLDER_FORMAT

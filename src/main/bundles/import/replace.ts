@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
+import type { AiSettings } from '../../../shared/ai/providers.ts'
 import { GRID_COLS, GRID_ROWS } from '../../../shared/home/widgets.ts'
 import type { Library } from '../../../shared/items.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
@@ -12,10 +13,12 @@ import { clearAiRuns } from '../../library/aiRuns.ts'
 import { deleteExpectedOutputsOfLibrary } from '../../library/expectedOutputs.ts'
 import { markDeleted } from '../../library/itemState.ts'
 import { keepTextsOf } from '../../library/prompts/keptTexts.ts'
+import { normalizeAiSettings } from '../../storage/aiSettings.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { updateConfig } from '../../storage/config.ts'
 import { getDb } from '../../storage/database.ts'
 import {
+  getSettings,
   pickAllowedSettings,
   readExternalAccess,
   settingsChangedInBackground,
@@ -49,15 +52,15 @@ export function* replaceInSteps(
 ): Steps<ImportSummary> {
   const library = requireImportTarget(db, libraryId, bundle)
   assertCanWrite(db, libraryId)
-  // Other computers learn of a deletion only from an item that is still there.
+  // Other computers learn of a deletion only from an item that is still there, and a team can restore it.
+  const areKept = library.location !== null || library.kind === 'team'
   const kept = {
-    blocks: library.location ? missingFrom(db, 'blocks', library, bundle) : [],
-    prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
+    blocks: areKept ? missingFrom(db, 'blocks', library, bundle) : [],
+    prompts: areKept ? missingFrom(db, 'prompts', library, bundle) : [],
   }
-  if (library.kind === 'team' && !library.location) {
-    // These are gone for good, but one's own prompts may use them.
-    const gone = missingFrom(db, 'blocks', library, bundle)
-    if (gone.length > 0) yield* keepTextsOf(db, library.id, new Set(gone))
+  if (!library.location && kept.blocks.length > 0) {
+    // One's own prompts may use them.
+    yield* keepTextsOf(db, library.id, new Set(kept.blocks))
   }
   yield* wipeWorkspace(db, library, kept)
   const ids = yield* newIdsForTaken(db, library, bundle)
@@ -130,7 +133,12 @@ function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<v
   // A folder that comes back doesn't hold what lay in it once, but what the file puts there.
   run('DELETE FROM sync_early_folders WHERE library_id = ?')
   // What the others in a shared library think of its items stays: each of them may come back.
-  if (!library.location) run('DELETE FROM item_ratings WHERE library_id = ?')
+  if (!library.location) {
+    run(
+      `DELETE FROM item_ratings WHERE library_id = ? AND NOT entity_id ${IN_JSON_IDS}`,
+      JSON.stringify(keptIds),
+    )
+  }
   if (library.kind === 'personal') {
     deleteAllChats(db)
     deleteAllWebHistory()
@@ -197,7 +205,12 @@ export function bundleIds(bundle: Bundle, list: BundleList): string[] {
 }
 
 /** The bundle's settings, but for what belongs to this computer. */
-function takeOverSettings({ settings, config }: Bundle) {
+function takeOverSettings({ ofTeam, settings, config }: Bundle) {
+  if (ofTeam) {
+    // Older versions wrote its owner's own settings into it.
+    updateSettings({ featureSetupComplete: true })
+    return
+  }
   const {
     localModelLicence: _licence,
     localModelChoice: _choice,
@@ -207,6 +220,7 @@ function takeOverSettings({ settings, config }: Bundle) {
   const isLocked = isAppLockConfigured()
   updateSettings({
     ...taken,
+    ...(taken.ai && { ai: withOwnAnswer(taken.ai) }),
     homeGridColumns: taken.homeGridColumns ?? GRID_COLS,
     homeGridRows: taken.homeGridRows ?? GRID_ROWS,
     homeExcludePacks: taken.homeExcludePacks ?? false,
@@ -220,6 +234,12 @@ function takeOverSettings({ settings, config }: Bundle) {
   updateConfig(config)
   // The window would otherwise write its older lists over these with the next change.
   onCommit(settingsChangedInBackground)
+}
+
+/** Before texts go to a provider, each computer asks its own person. */
+function withOwnAnswer(fromFile: unknown): AiSettings {
+  const { noticeAcknowledged } = getSettings().ai
+  return { ...normalizeAiSettings(fromFile), noticeAcknowledged }
 }
 
 /** A file never opens the library to more than this computer allows. */

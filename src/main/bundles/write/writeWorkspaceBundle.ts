@@ -53,7 +53,8 @@ export async function writeWorkspaceBundle(
   await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
   await writeProperty(out, 'exportedAt', new Date().toISOString())
   await writeProperty(out, 'appVersion', APP_VERSION)
-  if (libraryId !== PERSONAL_LIBRARY_ID) await writeProperty(out, 'ofTeam', true)
+  const isOwn = libraryId === PERSONAL_LIBRARY_ID
+  if (!isOwn) await writeProperty(out, 'ofTeam', true)
   for (const kind of BUNDLE_KINDS) {
     let isBegun = false
     const begin = () => {
@@ -90,11 +91,12 @@ export async function writeWorkspaceBundle(
   }
   await out.end()
 
-  await writeProperty(out, 'settings', getSettings())
-  await writeProperty(out, 'config', getConfig())
+  // Nobody in a team needs its owner's bookmarks and AI instructions.
+  await writeProperty(out, 'settings', isOwn ? getSettings() : {})
+  await writeProperty(out, 'config', isOwn ? getConfig() : {})
   out.key('aiRuns')
   out.beginArray()
-  const runs = libraryId === PERSONAL_LIBRARY_ID ? listAiRuns(db) : []
+  const runs = isOwn ? listAiRuns(db) : []
   for (const run of runs) {
     await out.value(run)
     await pace.step()

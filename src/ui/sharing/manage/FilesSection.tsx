@@ -3,11 +3,15 @@ import { AppError } from '../../../shared/errors.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { fileNamePart } from '../../../shared/text/fileNames.ts'
 import { withWhatIsMissing } from '../../bundles/bundleTexts.ts'
-import { inspectWorkspaceFile, WorkspaceImportError } from '../../bundles/inspectWorkspaceFile.ts'
+import { ImportQuestions } from '../../bundles/ImportQuestions.tsx'
+import {
+  type InspectedBundle,
+  inspectWorkspaceFile,
+  WorkspaceImportError,
+} from '../../bundles/inspectWorkspaceFile.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FileButton } from '../../foundation/controls/FileButton.tsx'
-import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { Section } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
@@ -16,38 +20,30 @@ import type { ManagedLibrary } from './useManagedLibrary.ts'
 export function FilesSection({ managed }: { managed: ManagedLibrary }) {
   const { library, isBusy, act } = managed
   const { id, name } = library
-  const { ask, questionDialog } = useQuestion()
   const { reloadAll } = useAppData()
-  const [file, setFile] = useState<File | null>(null)
+  const [chosen, setChosen] = useState<(InspectedBundle & { file: File }) | null>(null)
+  const [isAsked, setAsked] = useState(false)
 
   async function exportIt() {
     const today = new Date().toISOString().slice(0, 10)
     const fileName = `brindlewick-${fileNamePart(name)}-${today}.json`
     await apiClient.workspace.export(fileName, id)
   }
-  async function inspect(chosen: File) {
+  async function inspect(file: File) {
     try {
-      await inspectWorkspaceFile(chosen)
+      setChosen({ file, ...(await inspectWorkspaceFile(file)) })
     } catch (error) {
       if (error instanceof WorkspaceImportError) throw error
       throw new AppError(400, 'That file isn’t a Brindlewick bundle.')
     }
-    setFile(chosen)
   }
   async function importIt(mode: ImportSummary['mode']) {
-    if (!file) return
-    if (mode === 'replace') {
-      const isSure = await ask({
-        title: `Replace everything in ${name} with this bundle?`,
-        text: `Everyone in ${name} gets the same change.`,
-        confirmLabel: 'Replace everything',
-      })
-      if (!isSure) return
-    }
+    if (!chosen) return
+    setAsked(false)
     await act(
       async () => {
-        const summary = await apiClient.workspace.import(file, mode, id)
-        setFile(null)
+        const summary = await apiClient.workspace.import(chosen.file, mode, id)
+        setChosen(null)
         reloadAll().catch(() => {})
         return summary
       },
@@ -70,35 +66,36 @@ export function FilesSection({ managed }: { managed: ManagedLibrary }) {
           size="sm"
           accept="application/json,.json"
           disabled={isBusy}
-          onChoose={(chosen) => act(() => inspect(chosen))}
+          onChoose={(file) => act(() => inspect(file))}
         >
           Import a bundle into {name}
         </FileButton>
       </div>
-      {file && (
+      {chosen && (
         <div className="rounded-card bg-press px-3 py-2.5">
           <p>
-            Import {file.name} into {name}. Everyone in {name} gets what you import.
+            Import {chosen.file.name} into {name}. Everyone in {name} gets what you import.
           </p>
           <div className="mt-2 flex flex-wrap gap-2">
             <Button size="row" disabled={isBusy} onClick={() => importIt('merge')}>
               Add to what’s there
             </Button>
-            <Button
-              variant="outline"
-              size="row"
-              disabled={isBusy}
-              onClick={() => importIt('replace')}
-            >
+            <Button variant="outline" size="row" disabled={isBusy} onClick={() => setAsked(true)}>
               Replace everything
             </Button>
-            <Button variant="ghost" size="row" onClick={() => setFile(null)}>
+            <Button variant="ghost" size="row" onClick={() => setChosen(null)}>
               Cancel
             </Button>
           </div>
         </div>
       )}
-      {questionDialog}
+      <ImportQuestions
+        mode="replace"
+        bundle={isAsked ? chosen : null}
+        team={name}
+        onCancel={() => setAsked(false)}
+        onConfirm={() => importIt('replace')}
+      />
     </Section>
   )
 }

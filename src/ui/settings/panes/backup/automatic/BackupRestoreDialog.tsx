@@ -7,6 +7,7 @@ import type {
 } from '../../../../../shared/backups.ts'
 import type { KitInput } from '../../../../../shared/schemas/kits.ts'
 import { counted } from '../../../../../shared/text/counted.ts'
+import { useIsOwnLibrarySyncing, WhatElseGoes } from '../../../../bundles/WhatElseGoes.tsx'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { ApiError } from '../../../../foundation/api/request.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
@@ -23,7 +24,6 @@ import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
 import { KitInputFields } from '../../../../sharing/kits/KitInputFields.tsx'
 import { DialogButtons, SharingDialog } from '../../../../sharing/SharingDialog.tsx'
 import { useCatchUp } from '../../../../sharing/useCatchUp.ts'
-import { WhatElseGoes } from '../WhatElseGoes.tsx'
 import { type BackupDay, groupBackups, sizeLabel } from './groupBackups.ts'
 
 interface BackupRestoreDialogProps {
@@ -245,6 +245,7 @@ interface LibraryEntryProps {
 function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
   const { kind, name, counts } = library
   const [isAsked, setAsked] = useState(false)
+  const isSyncing = useIsOwnLibrarySyncing()
   const isPersonal = kind === 'personal'
   return (
     <li className="p-3">
@@ -293,8 +294,9 @@ function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
             </>
           }
         >
-          This replaces everything in your personal library with this backup. Anything you’ve added
-          since then is lost. It can’t be undone. <WhatElseGoes />
+          This replaces everything in your personal library with this backup.{' '}
+          {!isSyncing && 'Anything you’ve added since then is lost. '}It can’t be undone.{' '}
+          <WhatElseGoes from="backup" />
         </Message>
       )}
     </li>
