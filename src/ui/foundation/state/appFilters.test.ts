@@ -7,6 +7,7 @@ import {
   clickTag,
   dropHiddenFilters,
   leaveGoneFolder,
+  leaveGoneTags,
   NO_FILTERS,
   withFolder,
 } from './appFilters.ts'
@@ -45,6 +46,12 @@ test('a folder that is deleted leaves the person in the nearest one above it', (
     const left = leaveGoneFolder({ ...NO_FILTERS, activeFolderId }, last, now)
     assert.equal(left.activeFolderId, expected)
   }
+})
+
+test('a tag that goes takes its filter along, but not one that was never listed', () => {
+  const active = new Set(['Draft', 'mail', 'archived'])
+  const left = leaveGoneTags(active, ['draft', 'mail'], ['mail'])
+  assert.deepEqual([...left], ['mail', 'archived'])
 })
 
 test('filters that the person can’t see any more are dropped', () => {

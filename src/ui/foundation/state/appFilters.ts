@@ -74,6 +74,20 @@ export function leaveGoneFolder(
   return { ...filters, activeFolderId: folderId }
 }
 
+/**
+ * A tag that nothing carries any more is left as well, however it went. One that was never listed may be newer
+ * than the list, or only archived items have it.
+ */
+export function leaveGoneTags(
+  active: ReadonlySet<string>,
+  lastTags: readonly string[],
+  tags: readonly string[],
+): ReadonlySet<string> {
+  const isIn = (list: readonly string[], tag: string) => list.some((it) => readsTheSame(it, tag))
+  const gone = [...active].filter((tag) => isIn(lastTags, tag) && !isIn(tags, tag))
+  return gone.length > 0 ? active.difference(new Set(gone)) : active
+}
+
 /** A click makes a tag the only one, or clears it; with Ctrl or Command it adds or removes it. */
 export function clickTag(
   active: ReadonlySet<string>,

@@ -1,12 +1,12 @@
 import { Trash2 } from 'lucide-react'
-import { type MouseEvent, memo, useMemo, useState } from 'react'
+import { type MouseEvent, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { isMac } from '../../foundation/platform.ts'
-import { clickTag } from '../../foundation/state/appFilters.ts'
+import { clickTag, leaveGoneTags } from '../../foundation/state/appFilters.ts'
 import { useAppData, useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
@@ -22,7 +22,20 @@ import { SidebarSection } from './SidebarSection.tsx'
 export function TagNavList({ onPicked }: { onPicked: () => void }) {
   const { blocks, prompts } = useAppData()
   const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
+  useGoneTags(tags)
   return tags.length > 0 && <TagList tags={tags} onPicked={onPicked} />
+}
+
+/** Where a tag has gone, nobody could tell why the lists are empty. */
+function useGoneTags(tags: readonly string[]) {
+  const { activeTags, changeFilters } = useAppFilters()
+  const lastTags = useRef(tags)
+  const leaveGone = useEffectEvent((tags: readonly string[]) => {
+    const kept = leaveGoneTags(activeTags, lastTags.current, tags)
+    lastTags.current = tags
+    if (kept !== activeTags) changeFilters({ activeTags: kept })
+  })
+  useEffect(() => leaveGone(tags), [tags])
 }
 
 interface TagListProps {
