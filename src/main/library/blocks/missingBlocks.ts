@@ -7,14 +7,19 @@ import type { DatabaseSync } from 'node:sqlite'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 
 export function isBlockElsewhere(db: DatabaseSync, id: string): boolean {
-  const row = db.prepare('SELECT deleted_at AS deletedAt FROM blocks WHERE id = ?').get(id)
-  if (row?.deletedAt === null) return false
-  // Sync remembers what it has brought, and what went to another library.
-  const known = db.prepare(`
-    SELECT 1 FROM sync_item_clock
-    WHERE library_id IN (SELECT id FROM libraries) AND kind IN (?, ?) AND item_id = ?`)
-  const hasMoved = known.get('left', 'left', `${id}:block`) !== undefined
-  return hasMoved || (!row && known.get('block', 'gone', id) === undefined)
+  const row = db.prepare('SELECT workspace_id, deleted_at FROM blocks WHERE id = ?').get(id)
+  if (row?.deleted_at === null) return false
+  const known = (kind: 'gone' | 'left', key: string) =>
+    db
+      .prepare(`
+        SELECT library_id AS libraryId FROM sync_item_clock
+        WHERE library_id IN (SELECT id FROM libraries) AND kind = ? AND item_id = ?`)
+      .all(kind, key)
+      .map(({ libraryId }) => libraryId)
+  // Where it lay last, it was deleted, unless it was taken away from there.
+  const places = row ? [row.workspace_id] : known('gone', id)
+  const left = known('left', `${id}:block`)
+  return places.every((place) => left.includes(place))
 }
 
 /** Of these, the blocks that were deleted. */
@@ -25,6 +30,12 @@ export function deletedAmong(db: DatabaseSync, ids: Iterable<string>): string[] 
       WHERE NOT EXISTS (SELECT 1 FROM blocks WHERE blocks.id = value AND deleted_at IS NULL)`)
     .all(JSON.stringify([...ids]))
   return missing.map((row) => String(row.id)).filter((id) => !isBlockElsewhere(db, id))
+}
+
+/** Of these, those that can't be restored either. */
+export function goneAmong(db: DatabaseSync, ids: readonly string[]): string[] {
+  const isHere = db.prepare('SELECT 1 FROM blocks WHERE id = ?')
+  return ids.filter((id) => isHere.get(id) === undefined && !isBlockElsewhere(db, id))
 }
 
 /** For a library that comes from elsewhere, and names blocks that were deleted there. */

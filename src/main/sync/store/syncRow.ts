@@ -1,6 +1,7 @@
 /** The row that ties a library here to the one in its shared folder. */
 
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
+import { outlivesFolder } from '../../storage/clockKinds.ts'
 import { getDb } from '../../storage/database.ts'
 import { ITEM_TABLES } from '../../storage/schema/syncCapture.ts'
 import { SYNC_STATE_TABLES } from '../../storage/schema/syncTables.ts'
@@ -122,20 +123,7 @@ function dropClocksOfGoneItems(libraryId: string, db: DatabaseSync) {
   const drop = db.prepare(
     'DELETE FROM sync_item_clock WHERE library_id = ? AND kind = ? AND item_id = ?',
   )
-  for (const { kind, item_id: itemId } of clocks) {
-    if (!isStillHere(libraryId, kind, itemId, db)) drop.run(libraryId, kind, itemId)
-  }
-}
-
-function isStillHere(libraryId: string, kind: string, itemId: string, db: DatabaseSync): boolean {
-  const isIn = (table: string, id: string) =>
-    db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND workspace_id = ?`).get(id, libraryId) !==
-    undefined
-  const table = ITEM_TABLES.get(kind)
-  if (table) return isIn(table, itemId)
-  // Whoever joins others, or joins them again, takes their settings.
-  if (kind === 'preference') return false
-  // Some belong to an item: marks, "<item id>:<member id>", and columns and parts, "<item id>:<name>".
-  const ownerId = itemId.slice(0, itemId.lastIndexOf(':'))
-  return [...ITEM_TABLES.values()].some((owners) => isIn(owners, ownerId))
+  // All are looked at before any goes: some depend on others.
+  const spent = clocks.filter((clock) => !outlivesFolder(db, libraryId, clock))
+  for (const { kind, item_id: itemId } of spent) drop.run(libraryId, kind, itemId)
 }

@@ -117,7 +117,7 @@ test('a row takes the columns that a patch names', async (t) => {
   )
 })
 
-test('only the times of what is still here outlive a library’s state', async (t) => {
+test('only the times of what is still here outlive a library’s state, and that blocks are gone for good', async (t) => {
   await openTestSync(t)
   const db = getDb()
   const block = createBlock({ name: 'A', type: 'x', content: '' })
@@ -128,6 +128,7 @@ test('only the times of what is still here outlive a library’s state', async (
     ['folder', folder.id],
     ['rating', `${block.id}:member`],
     ['part', `${variable.id}:value`],
+    ['gone', 'purged'],
   ]
   const insert = db.prepare(`
     INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash)
@@ -138,6 +139,9 @@ test('only the times of what is still here outlive a library’s state', async (
     ['folder', block.id],
     ['rating', 'gone:member'],
     ['preference', 'theme'],
+    // It went to another library before.
+    ['gone', 'taken'],
+    ['left', 'taken:block'],
   ]) {
     insert.run(...clock)
   }
@@ -161,7 +165,7 @@ test('only the times of what is still here outlive a library’s state', async (
   deleteSyncState('local', 'T')
   assert.deepEqual(
     left(),
-    clocks.map((clock) => [...clock, clock[0] === 'part' ? 'hash' : null]),
+    clocks.map((clock) => [...clock, ['part', 'gone'].includes(clock[0]) ? 'hash' : null]),
   )
 })
 
