@@ -115,6 +115,20 @@ function readIdMap(stored: unknown): PackIdMap {
   return ids
 }
 
+/** Where items have gone on under other ids: `ids` has these by the former ones. */
+export function withNewIds(packItems: PackItems, ids: ReadonlyMap<string, string>): PackItems {
+  const next = (record: PackIdMap) =>
+    Object.fromEntries(
+      Object.entries(record).map(([packItemId, id]) => [packItemId, ids.get(id) ?? id]),
+    )
+  const records = Object.entries(packItems).map(([packId, record]) => {
+    const { version, ...lists } = record
+    const renamed = Object.entries(lists).map(([list, ids]) => [list, next(ids)])
+    return [packId, { version, ...Object.fromEntries(renamed) }]
+  })
+  return normalizePackItems(Object.fromEntries(records), null)
+}
+
 /** What a pack's file says of itself. */
 export type PackMeta = { id: string; name: string; description: string; version: number }
 

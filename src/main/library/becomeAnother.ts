@@ -7,11 +7,13 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { withNewIds } from '../../shared/packs.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
-import { encryptString, isEncrypted, readText, UNREADABLE } from '../storage/encryption.ts'
 import type { Row } from '../storage/records.ts'
-import { insertRow, updateRow } from '../storage/rows.ts'
-import { type Steps, withoutSyncCapture } from '../storage/transactions.ts'
+import { insertRow } from '../storage/rows.ts'
+import { getSettings, settingsChangedInBackground, updateSettings } from '../storage/settings.ts'
+import { finish, onCommit, type Steps, withoutSyncCapture } from '../storage/transactions.ts'
+import { NAMES, nameNext, PARTS, REMARKS, withIds } from './idColumns.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
 /** `leftAt` is when it went there. Gives the new id. Inside the caller's transaction. */
@@ -24,12 +26,54 @@ export function becomeAnother(
 ): string {
   const nextId = idsOfReturned(db, entityType, id, leftAt).at(-1)!
   const rows = rowsOf(db, libraryId, entityType, id)
-  const ids = new Map(rows.map(({ row }) => [String(row.id), idOfReturned(String(row.id), nextId)]))
-  ids.set(id, nextId)
+  const ids = idsAs([nextId], id, rows)
   replaceRows(db, libraryId, rows, ids)
-  pointTo(db, [libraryId, PERSONAL_LIBRARY_ID], ids)
+  finish(nameNext(db, NAMES, [libraryId, PERSONAL_LIBRARY_ID], ids))
+  if (libraryId === PERSONAL_LIBRARY_ID) renamePackItems(ids)
   tellOfRemoval(db, libraryId, entityType, id, rows)
   return nextId
+}
+
+/** The ids of an item and of all that hangs on it, after it has gone on as another one, and perhaps another. */
+function idsAs(
+  nextIds: readonly string[],
+  id: string,
+  rows: readonly StoredRow[],
+): Map<string, string> {
+  const ids = rows.map(({ row }) => String(row.id))
+  const next = ids.map((own) => [own, nextIds.reduce(idOfReturned, own)] as const)
+  return new Map([...next, [id, nextIds.at(-1)!]])
+}
+
+/** The column that says what each version is of. */
+const VERSIONED = new Map([
+  ['block_versions', ['blocks', 'block_id']],
+  ['prompt_versions', ['prompts', 'prompt_id']],
+  ['prompt_file_versions', ['prompts', 'prompt_id']],
+])
+
+/**
+ * Somebody else has brought an item back as another one. That came by lines, which bring no history: it gets
+ * the one that this computer has, up to a time if that is given.
+ */
+export function copyHistory(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: { kind: EntityType; id: string },
+  nextIds: readonly string[],
+  until: string | null,
+) {
+  const rows = rowsOf(db, libraryId, kind, id)
+  const ids = idsAs(nextIds, id, rows)
+  const has = (table: string, rowId: SQLInputValue) =>
+    db.prepare(`SELECT 1 FROM ${table} WHERE id = ?`).get(rowId) !== undefined
+  for (const { table, row } of rows) {
+    const versioned = VERSIONED.get(table)
+    if (!versioned || (until !== null && String(row.created_at) > until)) continue
+    const version = renamed(row, ids)
+    const [items, column] = versioned
+    if (has(items, version[column]) && !has(table, version.id)) insertRow(db, table, version)
+  }
 }
 
 type NamedItem = { kind: string; id: string }
@@ -63,8 +107,18 @@ export function* giveOtherIds(
     if (kind === 'variable') renameVariable.run(ids.get(id)!, id, libraryId)
     yield
   }
-  pointTo(db, namedIn, ids)
+  yield* nameNext(db, NAMES, namedIn, ids)
+  if (libraryId === PERSONAL_LIBRARY_ID) renamePackItems(ids)
   return ids
+}
+
+function renamePackItems(ids: ReadonlyMap<string, string>) {
+  const { packItems } = getSettings()
+  const renamed = withNewIds(packItems, ids)
+  if (JSON.stringify(renamed) === JSON.stringify(packItems)) return
+  updateSettings({ packItems: renamed })
+  // The window would otherwise write its older record over this one.
+  onCommit(settingsChangedInBackground)
 }
 
 /** What belongs to an item gets its new id with that. */
@@ -194,12 +248,7 @@ function rowsOf(
   ]
 }
 
-const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
-/** Where ids stand, alone or in a list. */
-const ID_COLUMNS = new Set([
-  ...['id', 'block_id', 'prompt_id', 'entity_id', 'file_id', 'scoped_to_prompt_id'],
-  ...['linked_prompt_id', 'block_ids', 'prompt_ids', 'files', 'embedded_blocks'],
-])
+const ID_COLUMNS = new Set(['id', ...[...NAMES, ...REMARKS, ...PARTS].map(([, column]) => column)])
 
 function renamed(row: Row, ids: ReadonlyMap<string, string>): Record<string, SQLInputValue> {
   const values = Object.entries(row).map(([column, value]) => [
@@ -207,34 +256,4 @@ function renamed(row: Row, ids: ReadonlyMap<string, string>): Record<string, SQL
     typeof value === 'string' && ID_COLUMNS.has(column) ? withIds(value, ids) : value,
   ])
   return { ...Object.fromEntries(values), ...('copied' in row && { copied: 0 }) }
-}
-
-function withIds(stored: string, ids: ReadonlyMap<string, string>): string {
-  const rename = (text: string) => text.replace(ID_RE, (id) => ids.get(id) ?? id)
-  if (!isEncrypted(stored)) return rename(stored)
-  const text = readText(stored)
-  return text === UNREADABLE ? stored : encryptString(rename(text))
-}
-
-/** In the prompts, sets and Skills of these libraries. One's own prompts may use blocks of any. */
-export function pointTo(
-  db: DatabaseSync,
-  libraryIds: readonly string[],
-  ids: ReadonlyMap<string, string>,
-) {
-  for (const [table, column] of [
-    ['prompts', 'block_ids'],
-    ['prompts', 'prompt_ids'],
-    ['prompt_files', 'linked_prompt_id'],
-  ] as const) {
-    const rows = db
-      .prepare(`
-        SELECT id, ${column} AS text FROM ${table}
-        WHERE workspace_id ${IN_JSON_IDS} AND ${column} IS NOT NULL`)
-      .all(JSON.stringify(libraryIds))
-    for (const { id, text } of rows) {
-      const next = withIds(String(text), ids)
-      if (next !== text) updateRow(db, table, String(id), { [column]: next })
-    }
-  }
 }

@@ -41,10 +41,19 @@ import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
 const LAST_START_KEY = 'internal:lastStart'
 
-/** Embedded blocks come back only with their prompt, so they are no items of their own here. */
+/**
+ * Embedded blocks come back only with their prompt, so they are no items of their own here. What left a library
+ * and is there again under another id can't be restored once more.
+ */
 const DELETED = {
-  block: 'deleted_at IS NOT NULL AND scoped_to_prompt_id IS NULL',
-  prompt: 'deleted_at IS NOT NULL',
+  block: `deleted_at IS NOT NULL AND scoped_to_prompt_id IS NULL AND ${isNotBack('block')}`,
+  prompt: `deleted_at IS NOT NULL AND ${isNotBack('prompt')}`,
+}
+
+function isNotBack(entityType: EntityType): string {
+  return `NOT EXISTS (
+    SELECT 1 FROM sync_item_clock WHERE library_id = workspace_id AND kind = 'left'
+      AND item_id = id || ':${entityType}' AND seed = 1)`
 }
 
 /** The last deleted first; at the same instant blocks before prompts. */

@@ -1,16 +1,23 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { BLOCK_PACKS } from '../../shared/packs.ts'
+import { importBundleReplace } from '../bundles/import/replace.ts'
+import { parseBundle } from '../bundles/read/readBundle.ts'
+import { exportText } from '../bundles/testBundles.ts'
+import { giveOtherIds } from '../library/becomeAnother.ts'
 import { deleteBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { deleteFolder } from '../library/deleteFolder.ts'
 import { getFolders } from '../library/folders.ts'
 import { setArchived } from '../library/itemState.ts'
+import { movePrompt } from '../library/moves.ts'
 import { createPrompt, getPrompts, updatePrompt } from '../library/prompts/prompts.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 import { createVariable, deleteVariable, getVariables } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
+import { createLibrary } from '../storage/libraries.ts'
 import { getSettings, updateSettings } from '../storage/settings.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
+import { finish } from '../storage/transactions.ts'
 import { loadBuiltIn } from './packFiles.ts'
 import { addPack, addPackFromFile, listPacks } from './packs.ts'
 
@@ -71,6 +78,24 @@ test('a pack added again brings back only what is missing, and its prompts use t
   assert.notEqual(renewed!.blockId, used!.blockId)
   assert.deepEqual(kept, other)
   assert.equal(getBlocks().find(({ id }) => id === renewed!.blockId)?.folderId, getFolders()[0]!.id)
+})
+
+test('a pack knows its items under the other ids that some get after a restore', async (t) => {
+  openTestLibrary(t)
+  await addPack('starter')
+  const saved = await exportText()
+  const team = createLibrary({ name: 'Team' }).id
+  const [{ id }] = getPrompts()
+  movePrompt(id, team, null, { includeBlocks: true })
+  const starter = () => listPacks().find((pack) => pack.id === 'starter')!
+  assert.equal(starter().state, 'some')
+  await importBundleReplace(parseBundle(saved))
+  assert.equal(starter().state, 'all')
+
+  // As before the team's library is joined, where the others are.
+  const blocks = getBlocks().map((block) => ({ kind: 'block', id: block.id }))
+  finish(giveOtherIds(getDb(), 'local', blocks, ['local']))
+  assert.equal(starter().state, 'all')
 })
 
 test('items whose folder is gone come into a new one', async (t) => {

@@ -2,8 +2,8 @@
 
 import { getDb } from '../../../src/main/storage/database.ts'
 import { withoutSyncCapture } from '../../../src/main/storage/transactions.ts'
-import { followReturned } from '../../../src/main/sync/changes/leaving.ts'
 import { partMovedEdits } from '../../../src/main/sync/changes/movedEdits.ts'
+import { followReturned } from '../../../src/main/sync/changes/returned.ts'
 import { seedPreferences } from '../../../src/main/sync/changes/seeds.ts'
 import {
   type Line,

@@ -4,7 +4,7 @@ import type { AiSettings } from '../../../shared/ai/providers.ts'
 import { GRID_COLS, GRID_ROWS } from '../../../shared/home/widgets.ts'
 import type { Library } from '../../../shared/items.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { normalizePackItems } from '../../../shared/packs.ts'
+import { normalizePackItems, withNewIds } from '../../../shared/packs.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { type AppSettings, EXTERNAL_ACCESS_LEVELS } from '../../../shared/settings/defaults.ts'
 import { isAppLockConfigured } from '../../appLock/password.ts'
@@ -68,7 +68,7 @@ export function* replaceInSteps(
   const now = new Date().toISOString()
   markDeleted(db, 'blocks', kept.blocks, now)
   markDeleted(db, 'prompts', kept.prompts, now)
-  if (library.kind === 'personal') takeOverSettings(bundle)
+  if (library.kind === 'personal') takeOverSettings(bundle, ids)
   if (library.location === null) noteSavedIds(library.id)
   return summary
 }
@@ -204,8 +204,10 @@ export function bundleIds(bundle: Bundle, list: BundleList): string[] {
   return [...new Set(ids)]
 }
 
+const PACK_LISTS = ['folders', 'blocks', 'prompts', 'variables'] as const
+
 /** The bundle's settings, but for what belongs to this computer. */
-function takeOverSettings({ ofTeam, settings, config }: Bundle) {
+function takeOverSettings({ ofTeam, settings, config }: Bundle, ids: ImportedIds) {
   if (ofTeam) {
     // Older versions wrote its owner's own settings into it.
     updateSettings({ featureSetupComplete: true })
@@ -225,7 +227,10 @@ function takeOverSettings({ ofTeam, settings, config }: Bundle) {
     homeGridRows: taken.homeGridRows ?? GRID_ROWS,
     homeExcludePacks: taken.homeExcludePacks ?? false,
     quickLaunchLayouts: taken.quickLaunchLayouts ?? {},
-    packItems: normalizePackItems(settings.packItems, settings.packsAdded),
+    packItems: withNewIds(
+      normalizePackItems(settings.packItems, settings.packsAdded),
+      new Map(PACK_LISTS.flatMap((list) => Object.entries(ids.all(list)))),
+    ),
     externalAccess: stricterAccess(taken.externalAccess),
     appLockEnabled: isLocked,
     autoLockMinutes: isLocked ? (taken.autoLockMinutes ?? null) : null,

@@ -6,10 +6,12 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
 import { readAttachment } from '../../library/attachments.ts'
+import { goneAmong } from '../../library/blocks/missingBlocks.ts'
 import { textsSeenOf } from '../../library/deletedForever.ts'
 import { readDevice } from '../../storage/device.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { thisAppVersion } from '../store/appVersions.ts'
 import { readClock } from './clocks.ts'
 import { plainRow, readItemRow } from './columns.ts'
@@ -77,9 +79,17 @@ function captureKind(
   if (payload === UNREADABLE) return row.deleted_at ? emptyDelete(kind, id) : UNREADABLE
   for (const column of unknownColumns(db, kind, row)) delete payload.row[column]
   const hasHistory = kind === 'block' || kind === 'prompt' || kind === 'skillFile'
+  const named = kind === 'prompt' ? (parseBlockRefs(row.block_ids as string | null) ?? []) : []
+  const goneBlocks = goneAmong(
+    db,
+    named.map(({ blockId }) => blockId),
+  )
+  const insteadOf = readClock(db, libraryId, 'instead', `${id}:${kind}`)?.rowHash
   return {
     ...payload,
     aiAssist: latestAiMarker(db, kind, id),
+    ...(insteadOf && { insteadOf }),
+    ...(goneBlocks.length > 0 && { goneBlocks }),
     ...(hasHistory && libraryId === PERSONAL_LIBRARY_ID && { history: 'sent' }),
   }
 }

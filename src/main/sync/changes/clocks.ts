@@ -57,17 +57,18 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
 }
 
 /**
- * "column": of a column that the item's last change left out. "left": of an
- * item that went to another library, "overruled" if somebody has edited it here since,
- * "moved" if that was this computer, and
- * "twin" if somebody else has moved it too. "cards": of a built prompt, what it was
+ * "column": of a column that the item's last change left out. "left": of an item that went to another library,
+ * "overruled" if somebody has edited it here since, "moved" if that was this computer, and "twin" if somebody
+ * else has moved it too. "instead": of what stayed in the place of such an item. Both "left" and this have
+ * the seed 1 once `returned.ts` has followed them. "cards": of a built prompt, what it was
  * made of before it was last changed here; "tags": the same of an item's tags. "undone": when a prompt was deleted that is there again.
  * "author": who wrote a comment or a file that is on its way back.
  * `partTimes.ts` has more, as "part".
  */
 type ClockKind =
   | PayloadKind
-  | ('column' | 'left' | 'overruled' | 'moved' | 'twin' | 'cards' | 'tags' | 'undone' | 'author')
+  | ('column' | 'left' | 'overruled' | 'moved' | 'twin' | 'instead')
+  | ('cards' | 'tags' | 'undone' | 'author')
 
 export function readClock(
   db: DatabaseSync,

@@ -4,6 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { deleteBlockCascade } from '../../library/blocks/blocks.ts'
 import { removeFolderRows } from '../../library/folders.ts'
+import { NAMES, nameNext, PLACES, REMARKS } from '../../library/idColumns.ts'
 import { deletePromptCascade } from '../../library/prompts/prompts.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import {
@@ -15,6 +16,7 @@ import {
 } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import { fileEarlyArrivals } from './folders.ts'
+import { kindIn } from './kinds.ts'
 import { enqueue, enqueueNew, type ItemKey } from './outbox.ts'
 
 export const KIND_OF = {
@@ -66,23 +68,6 @@ function moveMarks(db: DatabaseSync, table: 'prompts' | 'blocks', copy: string, 
   )
 }
 
-/** Where ids of items stand, alone or in a list; and what is sent when they change. */
-const REFERENCES = [
-  ['prompts', 'block_ids', 'prompt'],
-  ['prompts', 'prompt_ids', 'prompt'],
-  ['prompts', 'folder_id', 'prompt'],
-  ['prompt_versions', 'block_ids', null],
-  ['prompt_versions', 'prompt_ids', null],
-  ['prompt_files', 'linked_prompt_id', 'skillFile'],
-  ['blocks', 'folder_id', 'block'],
-  ['folders', 'parent_id', 'folder'],
-  ['notes', 'entity_id', 'note'],
-  ['expected_outputs', 'entity_id', 'expectedOutput'],
-  ['chat_conversations', 'skill_id', null],
-  ['chat_messages', 'prompt_id', null],
-] as const
-const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
-
 /**
  * Whatever names the copies names the items now, and so does the history of prompts. That is nobody's edit:
  * what others have written in it meanwhile counts.
@@ -106,18 +91,10 @@ function* nameItems(db: DatabaseSync, items: ReadonlyMap<string, string>): Steps
     changed.push(...fileAgain(db, copy, item))
     yield
   }
-  for (const [table, column, kind] of REFERENCES) {
-    const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE id = ?`)
-    const rows = db
-      .prepare(`SELECT id, ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
-      .all()
-    for (const { id, text } of rows) {
-      const next = String(text).replace(ID_RE, (named) => items.get(named) ?? named)
-      if (next === text) continue
-      update.run(next, id)
-      if (kind) changed.push({ kind, id: String(id) })
-      yield
-    }
+  const columns = [...NAMES, ...PLACES, ...REMARKS]
+  for (const { table, id } of yield* nameNext(db, columns, [PERSONAL_LIBRARY_ID], items)) {
+    const kind = kindIn(table)
+    if (kind) changed.push({ kind, id })
   }
   return changed
 }

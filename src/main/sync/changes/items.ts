@@ -3,6 +3,7 @@
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../shared/libraries.ts'
 import { deleteAttachmentsOnCommit, writeAttachment } from '../../library/attachments.ts'
+import { noteDeletedElsewhere } from '../../library/blocks/missingBlocks.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
@@ -24,7 +25,7 @@ import {
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
 import { deleteForever, isForever } from './forever.ts'
 import { KINDS, type Kind } from './kinds.ts'
-import { markLeft, takeBack, wentAlong } from './leaving.ts'
+import { markLeft, noteLeft, takeBack, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
@@ -41,6 +42,7 @@ import { isKeptByPrompt } from './ownBlocks.ts'
 import { hasParts, heldTimes, noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ItemPayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
+import { noteInstead } from './returned.ts'
 import { placeEarlyFiles } from './skillFiles.ts'
 import { captureVersion, placeEarlyVersions } from './versions.ts'
 
@@ -50,7 +52,9 @@ export function applyItem(
   payload: ItemPayload,
   meta: ChangeMeta,
 ): Applied {
-  const { kind, op } = payload
+  const { kind, op, insteadOf, goneBlocks } = payload
+  if (insteadOf) noteInstead(db, libraryId, payload, insteadOf)
+  if (goneBlocks) noteDeletedElsewhere(db, libraryId, goneBlocks)
   const row = readItemRow(db, kind, payload.id)
   const isElsewhere = row !== null && row.workspace_id !== libraryId
   if (isElsewhere && !hasLeft(db, kind, row)) return passBy(db, libraryId, payload, meta, row)
@@ -85,7 +89,8 @@ export function applyItem(
     if (here) deleteForever(db, payload, meta, here)
   } else if (payload.rowAbsent) {
     const isKept = here?.deleted_at === null && noteUnheard(db, libraryId, payload, meta)
-    if (here && !isKept) markLeft(db, libraryId, payload, meta, here)
+    if (!here) noteLeft(db, libraryId, 'left', payload, meta)
+    else if (!isKept) markLeft(db, libraryId, payload, meta, here)
   } else if (!hasRow) {
     if (here) keepUnsent(db, libraryId, kind, here, meta)
     if (!here || !wentAlong(db, libraryId, here, meta)) removeRow(db, libraryId, payload, here)
@@ -126,6 +131,7 @@ function passBy(
     noteSecondMove(db, libraryId, payload, meta, String(row.workspace_id))
     return 'collision'
   }
+  if (payload.rowAbsent) noteLeft(db, libraryId, 'left', payload, meta)
   if (isMine && payload.rowAbsent) noteSecondTaker(db, payload, meta, String(row.workspace_id))
   // If it was moved from here, the others are still to hear of that.
   noteApplied(db, libraryId, payload, meta, { isStillNews: true })

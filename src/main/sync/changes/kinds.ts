@@ -160,6 +160,12 @@ export const KINDS = {
   },
 } as const satisfies Record<string, Kind>
 
+/** The kind of the items in a table; undefined for a table whose rows don't travel so. */
+export function kindIn(table: string): keyof typeof KINDS | undefined {
+  const kinds = Object.keys(KINDS) as (keyof typeof KINDS)[]
+  return kinds.find((kind) => KINDS[kind].table === table)
+}
+
 export function isItemKind(kind: string): kind is keyof typeof KINDS {
   return Object.hasOwn(KINDS, kind)
 }

@@ -5,16 +5,14 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { deleteAttachmentsOnCommit } from '../../library/attachments.ts'
-import { idOfReturned, isTaken, pointTo } from '../../library/becomeAnother.ts'
+import { idOfReturned } from '../../library/becomeAnother.ts'
 import type { Row } from '../../storage/records.ts'
 import { updateRow } from '../../storage/rows.ts'
-import { withTransaction } from '../../storage/transactions.ts'
-import { readClock, writeClock } from './clocks.ts'
-import { readItemRow } from './columns.ts'
+import { type ItemClock, readClock, writeClock } from './clocks.ts'
 import { rememberAuthor } from './commentAuthors.ts'
 import { KINDS } from './kinds.ts'
+import { hasParts, heldTimes, oldest } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 
@@ -25,7 +23,8 @@ export function markLeft(
   { ts, deviceId }: ChangeMeta,
   here: Row,
 ) {
-  noteLeft(db, libraryId, 'left', payload, { ts, deviceId })
+  const movedAt = overruledMove(db, libraryId, payload)?.ts ?? ts
+  noteLeft(db, libraryId, 'left', payload, { ts: movedAt, deviceId })
   // By this hash the clocks of all that left so are known.
   const hash = payloadHash(payload)
   const isBlock = payload.kind === 'block'
@@ -54,6 +53,18 @@ export function markLeft(
   })
 }
 
+/** When an item was moved away that is here still, or again, since somebody has edited it. */
+export function overruledMove(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+): ItemClock | null {
+  const moved = readClock(db, libraryId, 'overruled', `${id}:${kind}`)
+  if (!moved || !hasParts(kind)) return null
+  // One that was given back is newer than its leaving in every part.
+  return oldest(heldTimes(db, libraryId, kind, id)) > moved.ts ? null : moved
+}
+
 /**
  * "left": whoever brings it back here gets another item, since under its id it goes on elsewhere.
  * "overruled": it was edited here later, and so is here again until whoever edited it parts the two. If
@@ -71,39 +82,6 @@ export function noteLeft(
   // Its removal is told once more when somebody has restored it.
   if (known && known.ts < ts) return
   writeClock(db, libraryId, what, key, { ts, deviceId, seed: 0, rowHash: idOfReturned(id, ts) })
-}
-
-/** Others have restored what had left a team's library: one's own prompts use what is there in its place. */
-export function followReturned(db: DatabaseSync, libraryId: string) {
-  if (libraryId === PERSONAL_LIBRARY_ID) return
-  const left = db
-    .prepare(`
-      SELECT item_id AS key, row_hash AS nextId FROM sync_item_clock
-      WHERE library_id = ? AND kind = 'left' AND row_hash IS NOT NULL`)
-    .all(libraryId)
-  const returned = left.flatMap(({ key, nextId }) => {
-    const [id, kind] = String(key).split(':') as [string, 'block' | 'prompt']
-    return isTaken(db, kind, String(nextId)) ? { key: key!, id, kind, nextId: String(nextId) } : []
-  })
-  if (returned.length === 0) return
-  const ids = new Map<string, string>()
-  for (const { id, kind, nextId } of returned) {
-    const isElsewhere = (readItemRow(db, kind, id)?.workspace_id ?? libraryId) !== libraryId
-    if (!isElsewhere) ids.set(id, nextId)
-  }
-  // One may have been taken away and restored again since, more than once.
-  for (const [id, nextId] of ids) {
-    let last = nextId
-    while (ids.has(last)) last = ids.get(last)!
-    ids.set(id, last)
-  }
-  const forget = db.prepare(`
-    UPDATE sync_item_clock SET row_hash = NULL
-    WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
-  withTransaction(db, () => {
-    pointTo(db, [PERSONAL_LIBRARY_ID], ids)
-    for (const { key } of returned) forget.run(libraryId, key)
-  })
 }
 
 /**

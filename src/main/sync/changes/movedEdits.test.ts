@@ -20,8 +20,8 @@ import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { readFilesWithText } from '../../library/prompts/skillFileStore.ts'
 import { getRecentlyDeleted, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
-import { followReturned } from './leaving.ts'
 import { partMovedEdits } from './movedEdits.ts'
+import { followReturned } from './returned.ts'
 import { inHours, openTestPc, take, takeLine, write, writeLines } from './testPcs.ts'
 
 const LIBRARIES = ['local', 'team'] as const
@@ -169,6 +169,38 @@ test('one’s stars stay on both when somebody else moves the item elsewhere at 
   for (const line of told) takeLine('team', line, 'dan')
   const others = getDb().prepare('SELECT library_id, member_id, rating FROM item_ratings').all()
   assert.deepEqual(others.map(Object.values), [['team', 'ana', 5]])
+})
+
+test('what somebody moved to two libraries stays in both where others have changed it in the first', async (t) => {
+  const libraries = ['blue', 'team']
+  const desk = await openTestPc(t, libraries)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' })
+  const made = writeLines('local', 'ana')
+  moveBlock(id, 'team')
+  const [moved] = writeLines('team', 'ana')
+  writeLines('local', 'ana')
+  const laptop = await openTestPc(t, libraries)
+  take('local', made)
+  moveBlock(id, 'blue')
+  const [left, there] = [write('local', inHours(1)), write('blue', inHours(1))]
+
+  await openTestPc(t)
+  takeLine('team', moved, 'dan')
+  updateBlock(id, { content: 'new' }, 'team')
+  const edit = write('team', inHours(2)).map((line) => ({ ...line, memberId: 'dan' }))
+  desk()
+  take('team', edit)
+  take('local', left)
+  assert.deepEqual(take('blue', there), ['collision'])
+  partMovedEdits(getDb(), 'team')
+  take('blue', there)
+  const parted = writeLines('team', 'ana')
+  laptop()
+  take('team', [moved, ...edit, ...parted])
+  for (const turn of [desk, laptop]) {
+    turn()
+    assert.deepEqual([contents('team'), contents('blue')], [[['b', 'new']], [['b', 'old']]])
+  }
 })
 
 test('a prompt that was moved on leaves no copy where nobody has written in it', async (t) => {

@@ -8,21 +8,23 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { becomeAnother, idOfReturned, isTaken } from '../../library/becomeAnother.ts'
 import { copyBlock, deleteBlock, getBlock } from '../../library/blocks/blocks.ts'
+import { NAMES, nameNext } from '../../library/idColumns.ts'
 import { embeddedBlockIds } from '../../library/itemState.ts'
 import { handNotesOn } from '../../library/notes.ts'
 import { copyPrompt, deletePrompt, getPrompt } from '../../library/prompts/prompts.ts'
 import { UnreadableError } from '../../library/unreadable.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
-import { withTransaction } from '../../storage/transactions.ts'
-import { readClock, writeClock } from './clocks.ts'
+import { finish, withTransaction } from '../../storage/transactions.ts'
+import { heldClock, readClock, writeClock } from './clocks.ts'
 import { readItemRow } from './columns.ts'
-import { forgetLeft, noteLeft } from './leaving.ts'
+import { forgetLeft, noteLeft, overruledMove } from './leaving.ts'
 import { keepOwnRating } from './marks.ts'
 import { waitingRow } from './outbox.ts'
 import { keepLeftBlocks } from './ownBlocks.ts'
-import { hasWordsAfter, heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
+import { hasWordsAfter, heldTimes, oldest, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload, Heard } from './payload.ts'
+import { noteInstead } from './returned.ts'
 import { changedBelongings, type MovedItem, unheardOf } from './unheard.ts'
 
 export function noteMovedEdit(
@@ -42,14 +44,19 @@ export function noteMovedEdit(
  * For an item whose line this computer has written. Others may have edited it after it was moved away, without
  * having heard of that: whoever edits it last parts the two, and that is this computer by now.
  */
-export function noteWrittenHere(db: DatabaseSync, libraryId: string, payload: ChangePayload) {
-  const { kind, id, op } = payload
-  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return
-  const moved = readClock(db, libraryId, 'overruled', `${id}:${kind}`)
+export function noteWrittenHere(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  meta: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+) {
+  const { kind, id, op, heard } = payload
+  if (kind !== 'block' && kind !== 'prompt') return
+  if (heard) noteLeft(db, libraryId, 'left', payload, meta)
+  if (op === 'delete') return
+  const moved = overruledMove(db, libraryId, payload)
   forgetLeft(db, libraryId, payload)
-  // One that was given back is newer than its leaving in every part.
-  if (!moved || oldest(heldTimes(db, libraryId, kind, id)) > moved.ts) return
-  noteMovedEdit(db, libraryId, { kind, id }, moved)
+  if (moved) noteMovedEdit(db, libraryId, { kind, id }, moved)
 }
 
 /** Whoever moved an item away has brought it back since: then there is nothing to part. */
@@ -110,13 +117,25 @@ export function noteSecondMove(
   if (!third.get(libraryId, otherId, kind, id)) return
   if (otherId === PERSONAL_LIBRARY_ID && !meta.ownMember) {
     // Somebody else never hears where it went: both keep what they have.
-    const twin = { ts: movedHere, deviceId: meta.deviceId, rowHash: null, seed: 0 }
-    writeClock(db, otherId, 'twin', `${id}:${kind}`, twin)
+    noteTwin(db, otherId, { kind, id }, { ...meta, ts: movedHere })
     return keepOwnRating(db, libraryId, { kind, id }, meta)
   }
-  if (movedHere > oldest(heldTimes(db, otherId, kind, id))) {
-    noteMovedEdit(db, otherId, { kind, id }, { ...meta, ts: movedHere })
-  }
+  const movedThere = oldest(heldTimes(db, otherId, kind, id))
+  if (movedHere <= movedThere) return
+  const last = heldClock(db, otherId, kind, id)!
+  if (last.ts > movedThere && last.deviceId !== thisDeviceId(db)) {
+    // Others have changed it there meanwhile, who may never hear of this library: both keep what they have.
+    noteTwin(db, otherId, { kind, id }, { ...meta, ts: movedHere })
+  } else noteMovedEdit(db, otherId, { kind, id }, { ...meta, ts: movedHere })
+}
+
+function noteTwin(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+) {
+  writeClock(db, libraryId, 'twin', `${id}:${kind}`, { ts, deviceId, rowHash: null, seed: 0 })
 }
 
 /** For an item that lies in another library here: whether it is this computer that took it there. */
@@ -140,12 +159,7 @@ export function noteSecondTaker(
   place: string,
 ) {
   if (place !== PERSONAL_LIBRARY_ID || ownMember) return
-  const ts = new Date().toISOString()
-  writeClock(db, place, 'twin', `${id}:${kind}`, { ts, deviceId, rowHash: null, seed: 0 })
-}
-
-function oldest(times: PartTimes): string {
-  return Array.from(times.values(), ({ ts }) => ts).sort()[0]
+  noteTwin(db, place, { kind, id }, { ts: new Date().toISOString(), deviceId })
 }
 
 /** Libraries without a folder have no passes of their own. */
@@ -191,7 +205,8 @@ function partTwins(db: DatabaseSync, libraryId: string, { kind, id }: MovedItem,
   const row = readItemRow(db, kind, id)
   const isHere = row?.workspace_id === libraryId && row.deleted_at === null
   if (!isHere || isTaken(db, kind, idOfReturned(id, movedAt))) return
-  becomeAnother(db, libraryId, kind, id, movedAt)
+  const nextId = becomeAnother(db, libraryId, kind, id, movedAt)
+  if (libraryId !== PERSONAL_LIBRARY_ID) noteInstead(db, libraryId, { kind, id: nextId }, id)
 }
 
 function partMovedEdit(
@@ -225,6 +240,10 @@ function partMovedEdit(
     const input = { folderId: stored.folderId, name: `${stored.name} (edited while it was moved)` }
     const copy =
       kind === 'block' ? copyBlock(id, input, libraryId) : copyPrompt(id, input, libraryId)
+    if (libraryId !== PERSONAL_LIBRARY_ID) {
+      finish(nameNext(db, NAMES, [libraryId], new Map([[id, copy!.id]])))
+      noteInstead(db, libraryId, { kind, id: copy!.id }, id)
+    }
     handNotesOn(db, kind, id, copy!.id, movedAt, added)
     // The files go on in the copy. Where the item is now, it has its own.
     db.prepare(`

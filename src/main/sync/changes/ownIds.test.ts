@@ -7,7 +7,8 @@ import { exportText, fillLibrary } from '../../bundles/testBundles.ts'
 import { createBlock, getBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
 import { moveBlock } from '../../library/moves.ts'
 import { createNote } from '../../library/notes.ts'
-import { createPrompt, getPrompt } from '../../library/prompts/prompts.ts'
+import { createPrompt, getPrompt, updatePrompt } from '../../library/prompts/prompts.ts'
+import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
 import { createLibrary } from '../../storage/libraries.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { connectLibrary } from '../flows/connect.ts'
@@ -44,11 +45,16 @@ test('a saved copy of a team’s library stands in the way neither of that one n
   const restored = createLibrary({ name: 'Team (restored)' }).id
   await importBundleReplace(parseBundle(saved), restored)
   const own = usesBlock()
+  const earlier = usesBlock()
+  updatePrompt(earlier.id, { blockRefs: [] })
   await connectLibrary(restored, newFolder('new'))
   const shared = await exportText(restored)
   assert.deepEqual(itemsOf(shared), itemsOf(saved))
   assert.deepEqual([...idsIn(shared).intersection(idsIn(saved))], [])
-  assert.ok(idsIn(shared).has(String(getPrompt(own.id)?.blockRefs?.[0]?.blockId)))
+  const [, version] = getPromptVersions(earlier.id)
+  for (const { blockRefs } of [getPrompt(own.id)!, version!]) {
+    assert.ok(idsIn(shared).has(blockRefs![0]!.blockId))
+  }
 })
 
 test('who joins with a restored personal library tells nobody of what has moved out of it since', async (t) => {

@@ -14,7 +14,7 @@ import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRo
 import type { Steps } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import { rememberCopies } from './importedCopies.ts'
-import { KINDS } from './kinds.ts'
+import { kindIn } from './kinds.ts'
 import type { ItemKey } from './outbox.ts'
 
 const savedIdsSetting = (libraryId: string) => `internal:savedIds:${libraryId}`
@@ -34,7 +34,7 @@ export function idsFromElsewhere(
   table: string,
   ids: readonly string[],
 ): string[] {
-  const kind = Object.entries(KINDS).find(([, kind]) => kind.table === table)?.[0]
+  const kind = kindIn(table)
   if (!kind) return []
   return db
     .prepare(`

@@ -63,6 +63,10 @@ function wholeTime(db: DatabaseSync, libraryId: string, kind: PartedKind, id: st
   return { ts, deviceId, from: null, isNew: op !== 'resend' && op !== 'resend-delete' }
 }
 
+export function oldest(times: PartTimes): string {
+  return Array.from(times.values(), ({ ts }) => ts).sort()[0]
+}
+
 /** As a line tells them. */
 export function sentTimes(
   kind: PartedKind,

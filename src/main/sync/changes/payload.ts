@@ -37,6 +37,10 @@ export type ChangePayload = {
    */
   changedAt?: Record<string, string>
   changedFrom?: Record<string, string>
+  /** Of the blocks that a prompt names, those that were deleted for good: nobody else may know them. */
+  goneBlocks?: string[]
+  /** Of what stayed in the place of an item that was moved away: the id of that one. */
+  insteadOf?: string
   /** Never sent: a block or prompt left the library, and its text is not ours to see. */
   rowAbsent?: true
   /** The person has deleted the item forever: by their hashes, the texts that it had then. */

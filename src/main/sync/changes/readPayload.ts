@@ -131,6 +131,8 @@ type RawPayload = Pick<ChangePayload, 'op' | 'id' | 'row' | 'via' | 'aiAssist'> 
   attachments: unknown
   changedAt: unknown
   changedFrom: unknown
+  goneBlocks: unknown
+  insteadOf: unknown
 }
 
 function validateShape(decoded: unknown): ChangePayload | null {
@@ -149,6 +151,8 @@ function validateShape(decoded: unknown): ChangePayload | null {
     attachments: decoded.attachments,
     changedAt: decoded.changedAt,
     changedFrom: decoded.changedFrom,
+    goneBlocks: decoded.goneBlocks,
+    insteadOf: decoded.insteadOf,
   }
   if (isItemKind(kind)) return validateItem(kind, raw)
   if (op !== 'upsert') return null
@@ -220,6 +224,9 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
     via,
     aiAssist,
     ...(hasHistory && raw.history === 'sent' && { history: 'sent' }),
+    ...(tombstone && isSafeId(raw.insteadOf) && { insteadOf: raw.insteadOf }),
+    ...(kind === 'prompt' &&
+      Array.isArray(raw.goneBlocks) && { goneBlocks: raw.goneBlocks.filter(isSafeId) }),
     ...(attachments.length > 0 && { attachments }),
     ...(changedAt && { changedAt, changedFrom: cleanTimes(raw.changedFrom) ?? {} }),
   }

@@ -127,7 +127,7 @@ export function noteWritten(
     if (isItemKind(kind)) noteLeftOut(db, libraryId, { ...payload, kind }, true)
     if (kind === 'preference' && hasEntries(id)) noteEntriesSent(db, payload, ts)
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
-    noteWrittenHere(db, libraryId, payload)
+    noteWrittenHere(db, libraryId, payload, { ts, deviceId })
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind === 'note' && op === 'delete') rememberTaken(db, libraryId, id)
     if (kind !== 'skillFile' || op === 'delete') continue
