@@ -111,6 +111,18 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await page.getByRole('button', { name: 'Discard Changes' }).click()
   await page.getByRole('textbox', { name: 'Task block text' }).waitFor()
 
+  await page.getByRole('button', { name: 'Role block' }).click()
+  const reset = page.getByRole('button', { name: 'Reset', exact: true }).first()
+  await text.fill('Half typed')
+  await reset.click()
+  await page.getByText('Reset to the built-in text.').waitFor()
+  assert.notEqual(await text.inputValue(), 'Half typed')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('Your text is back.').waitFor()
+  assert.equal(await text.inputValue(), 'Half typed')
+  await page.getByRole('button', { name: 'Cancel', exact: true }).first().click()
+  assert.equal(await text.inputValue(), 'Our own words on all roles.')
+
   await page.getByRole('button', { name: "Preview what's sent" }).click()
   const preview = page.getByRole('dialog')
   await preview.getByRole('combobox', { name: 'Block', exact: true }).click()

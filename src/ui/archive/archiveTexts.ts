@@ -87,7 +87,7 @@ export function purgeQuestion({ count, hasTeamItems, everything }: PurgeScope): 
   const sentences = [
     'This can’t be undone.',
     hasTeamItems &&
-      `Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the ${RECENTLY_DELETED_DAYS} days are up.`,
+      `Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the ${RECENTLY_DELETED_DAYS} days are up, but only another owner, or you on another computer, can restore them. Without either, they are gone for everyone.`,
   ]
   if (!everything) {
     const they = count === 1 ? 'It' : 'They'

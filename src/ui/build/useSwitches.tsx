@@ -25,10 +25,13 @@ export function useSwitches(build: Build, change: (change: BuildChange) => void)
       if (view !== canvasView) leaveCode(() => change(showView(view)))
     },
     switchToKind(kind: BuildKind) {
-      const hasContent = composition.state.entries.length > 0 || codeEditText !== null
       if ((kind === 'set') === (buildKind === 'set')) change(changeKind(kind))
-      else if (hasContent) setNextKind(kind)
-      else change(switchAcrossPromptSet(kind))
+      else {
+        leaveCode(() => {
+          if (composition.state.entries.length > 0) setNextKind(kind)
+          else change(switchAcrossPromptSet(kind))
+        })
+      }
     },
     questions: (
       <>
@@ -43,8 +46,8 @@ export function useSwitches(build: Build, change: (change: BuildChange) => void)
           }}
         >
           {shownKind === 'set'
-            ? 'A prompt set is built from prompts, not blocks, so the blocks on the canvas will be cleared.'
-            : 'A prompt is built from blocks, not prompts, so the prompts on the canvas will be cleared.'}
+            ? 'A prompt set is built from prompts, not blocks, so the blocks on the canvas will be cleared. “Undo” brings them back.'
+            : 'A prompt is built from blocks, not prompts, so the prompts on the canvas will be cleared. “Undo” brings them back.'}
         </QuestionDialog>
         <QuestionDialog
           open={afterCode !== null}

@@ -47,7 +47,9 @@ function Question({
       busy={running}
       problem={problem}
     >
-      {team && `Everyone in ${team} loses it, and it can’t be restored. `}
+      {team
+        ? `Everyone in ${team} loses it and its value, and it can’t be restored. `
+        : 'Its value goes with it, and can’t be restored. '}
       Any <code>{`{{${variable.name}}}`}</code> references left in {team ? 'its' : 'your'} blocks or
       prompts will show up as an undefined variable instead of being removed automatically.
     </QuestionDialog>

@@ -151,7 +151,11 @@ const ISSUES = {
 
   'words-replaced': {
     attention: false,
-    notice: action('Changed on two computers at once', 'sync-problems', [dismiss('OK')]),
+    notice: action('Changed on two computers at once', 'sync-problems', [
+      dismiss('OK'),
+      // The replaced words are nowhere else.
+      { intent: 'copy-message', label: 'Copy' },
+    ]),
   },
   'same-name': {
     attention: false,

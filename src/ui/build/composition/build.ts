@@ -34,6 +34,8 @@ export type CanvasEntry = { instanceId: string } & (
 export interface Composition {
   entries: readonly CanvasEntry[]
   tags: readonly string[]
+  /** On both sides of a switch between a prompt set and the others: what else it changed. */
+  switched?: Pick<Build, 'buildKind' | 'maxCharCount'>
 }
 
 /** A block that exists only on the canvas. */

@@ -22,15 +22,15 @@ import {
 import { type History, nextStep, redo, startHistory, undo } from './history.ts'
 
 /** Undo and redo go through cards and tags, not through what is typed. */
-export const undoCanvas: BuildChange = (build) => ({
-  ...build,
-  composition: undo(build.composition),
-})
+export const undoCanvas: BuildChange = (build) => goTo(build, undo(build.composition))
 
-export const redoCanvas: BuildChange = (build) => ({
-  ...build,
-  composition: redo(build.composition),
-})
+export const redoCanvas: BuildChange = (build) => goTo(build, redo(build.composition))
+
+function goTo(build: Build, composition: History<Composition>): Build {
+  const { switched } = composition.state
+  const isAcross = switched && (switched.buildKind === 'set') !== (build.buildKind === 'set')
+  return { ...build, ...(isAcross && switched), composition }
+}
 
 /** Without an index, it goes to the end. Typed code makes way for it: it would be saved without it. */
 export function addReference(
@@ -180,17 +180,22 @@ export function changeKind(buildKind: BuildKind): BuildChange {
 
 /** Between a prompt set and the others, which are built of other things. */
 export function switchAcrossPromptSet(buildKind: BuildKind): BuildChange {
-  return (build) => ({
-    ...showView('visual')(build),
-    buildKind,
-    composition: startHistory({ entries: [], tags: build.composition.state.tags }),
-    newBlockDrafts: new Map(),
-    embeddedEdits: new Map(),
-    embeddedBegan: new Map(),
-    maxCharCount: null,
-    notice: '',
-    hasTriedSave: false,
-  })
+  return (build) => {
+    const { composition, maxCharCount } = build
+    const { state } = composition
+    const before = { ...state, switched: { buildKind: build.buildKind, maxCharCount } }
+    const switched = { buildKind, maxCharCount: null }
+    return {
+      ...showView('visual')(build),
+      ...switched,
+      composition: nextStep(
+        { ...composition, state: before },
+        { entries: [], tags: state.tags, switched },
+      ),
+      notice: '',
+      hasTriedSave: false,
+    }
+  }
 }
 
 export const beginSave: BuildChange = (build) => ({ ...build, notice: '', hasTriedSave: true })

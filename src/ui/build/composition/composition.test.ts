@@ -267,7 +267,19 @@ test('between prompt and set only the tags stay, between prompt and Skill all bu
 
   const asSet = after(started, does.switchAcrossPromptSet('set'))
   assert.deepEqual([cards(asSet), asSet.composition.state.tags], [[], ['a']])
-  assert.deepEqual([asSet.composition.past, asSet.maxCharCount], [[], null])
+  assert.equal(asSet.maxCharCount, null)
+})
+
+test('undo and redo lead across a switch to a prompt set, with what was written', () => {
+  const skill = after(newPrompt(), does.changeKind('skill'), type({ maxCharCount: 100 }), addDraft)
+  const asSet = after(skill, does.switchAcrossPromptSet('set'), does.addStep('read', STEP))
+  const shown = (build: Build) => [build.buildKind, cards(build), build.maxCharCount]
+  const back = after(asSet, does.undoCanvas, does.undoCanvas)
+  assert.deepEqual(shown(back), shown(skill))
+  assert.deepEqual(shown(after(back, does.redoCanvas, does.redoCanvas)), shown(asSet))
+  // A switch between prompt and Skill is no step of its own, and stays.
+  const asPrompt = after(back, does.changeKind('prompt'), addTone, does.undoCanvas)
+  assert.equal(asPrompt.buildKind, 'prompt')
 })
 
 test('a new block makes way for typed code, which would be saved without it', () => {

@@ -7,11 +7,13 @@ import { useRequest } from '../../foundation/useRequest.ts'
 
 interface DeleteEntryProps {
   asks: boolean
+  /** What goes with it. */
+  hasFile: boolean
   onDelete: () => Promise<void>
 }
 
 /** A button that turns into the question whether it is meant. */
-export function DeleteEntry({ asks, onDelete }: DeleteEntryProps) {
+export function DeleteEntry({ asks, hasFile, onDelete }: DeleteEntryProps) {
   const [question, setQuestion] = useState<'unasked' | 'open' | 'closed'>('unasked')
   const { run, running, problem } = useRequest()
   useEffect(() => keepFocusInScreen, [])
@@ -37,7 +39,7 @@ export function DeleteEntry({ asks, onDelete }: DeleteEntryProps) {
   }
   return (
     <div className="flex flex-wrap items-center gap-2">
-      Delete this entry?
+      Delete this entry{hasFile && ' and its attached file'}? This can't be undone.
       <Button autoFocus variant="outline" size="row" onClick={() => setQuestion('closed')}>
         Cancel
       </Button>

@@ -118,7 +118,11 @@ export function ExpectedOutputDock({
               </p>
             )}
             {renderAttachment(entry)}
-            <DeleteEntry asks={asksBeforeDelete} onDelete={() => remove(entry.id)} />
+            <DeleteEntry
+              asks={asksBeforeDelete}
+              hasFile={entry.attachment !== null}
+              onDelete={() => remove(entry.id)}
+            />
           </>
         ) : (
           <p className="text-text-3">No expected output recorded yet.</p>

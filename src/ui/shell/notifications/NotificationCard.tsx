@@ -8,6 +8,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { whenLabel } from '../../foundation/dates.ts'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
+import { useCopied } from '../../foundation/useCopied.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useNotificationActions } from './useNotificationActions.ts'
 
@@ -21,6 +22,7 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
   const { ask, questionDialog } = useQuestion()
   const actionOf = useNotificationActions(ask)
   const { run, running, problem } = useRequest()
+  const { copied, showCopied } = useCopied()
   /** The action that was chosen last. */
   const [chosen, setChosen] = useState('')
   const guide = GUIDE_SLUGS.find((slug) => slug === item.guide)
@@ -59,11 +61,13 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
               onClick={() => {
                 setChosen(intent)
                 void run(async () => {
-                  if ((await carryOut()) === 'close') onClose()
+                  const came = await carryOut()
+                  if (came === 'close') onClose()
+                  if (came === 'copied') showCopied()
                 })
               }}
             >
-              {label}
+              {copied && intent === chosen ? 'Copied' : label}
             </Button>
           ))}
           {guide && (

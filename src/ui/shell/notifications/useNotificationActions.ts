@@ -12,7 +12,7 @@ import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { whatStaysHere } from '../../sharing/manage/askAboutLeaving.ts'
 
 /** Does what a button of a notification says; "close" when the panel has done its work with it. */
-type CarryOut = () => Promise<'close' | undefined>
+type CarryOut = () => Promise<'close' | 'copied' | undefined>
 
 /**
  * Gives what an action does; nothing for one that leads to a part this version doesn't have.
@@ -56,6 +56,11 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
         return inLibrary((id) =>
           Promise.all(keys.map((one) => apiClient.libraries.dismissIssue(id, code, one))),
         )
+      case 'copy-message':
+        return async () => {
+          await navigator.clipboard.writeText(item.message)
+          return 'copied'
+        }
       case 'sync-now':
         return change(() => Promise.all(libraryIds.map((id) => apiClient.libraries.sync(id))))
       case 'decline-request':

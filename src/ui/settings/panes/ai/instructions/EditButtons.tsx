@@ -9,6 +9,7 @@ interface EditButtonsProps {
   isBusy: boolean
   /** What came of them. */
   message: RowMessage | null
+  undo: (() => void) | null
   saveLook?: 'default' | 'outline'
   onSave: () => void
   onCancel: () => void
@@ -21,6 +22,7 @@ export function EditButtons({
   isModified,
   isBusy,
   message,
+  undo,
   saveLook = 'outline',
   onSave,
   onCancel,
@@ -47,7 +49,14 @@ export function EditButtons({
           Reset
         </Button>
       </div>
-      <RowStatus message={message} />
+      <div className="flex flex-wrap items-center gap-x-3">
+        <RowStatus message={message} />
+        {undo && (
+          <Button size="row" variant="outline" disabled={isBusy} onClick={undo} className="mt-2">
+            Undo
+          </Button>
+        )}
+      </div>
     </div>
   )
 }

@@ -28,25 +28,19 @@ interface InstructionEditorProps {
 /** The text of one instruction. */
 export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   const id = useId()
-  /** Stays as it is when another text is stored meanwhile. */
-  const [typed, setTyped] = useState<string | null>(null)
+  const { typed, type, isBusy, message, store, storeBeside, reset, undo } = useTextSave<
+    AiInstructionEntry,
+    string
+  >(entry, async (next) => {
+    const { length } = next.text
+    if (length > AI_INSTRUCTION_TEXT_LIMIT) throw new AppError(400, tooLongSentence(length))
+    await onSave(next)
+  })
   const text = typed ?? entry.text
   const [showsChanges, setShowsChanges] = useState(false)
-  const { save, isBusy, message, forget } = useTextSave()
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
-  function setText(text: string) {
-    setTyped(text === entry.text ? null : text)
-    forget()
-  }
+  const setText = (text: string) => type(text === entry.text ? null : text)
   const { noteFocus } = useLeaveGuard(text !== entry.text, UNSAVED_INSTRUCTION)
-
-  const store = (next: AiInstructionEntry, done: string) =>
-    save(async () => {
-      const { length } = next.text
-      if (length > AI_INSTRUCTION_TEXT_LIMIT) throw new AppError(400, tooLongSentence(length))
-      await onSave(next)
-      setTyped((now) => (now === typed ? null : now))
-    }, done)
 
   return (
     <section aria-labelledby={id} onFocusCapture={noteFocus} className="flex min-w-0 flex-col">
@@ -58,10 +52,10 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
         <NewerDefault
           text="A newer default is available. Your text is kept until you choose."
           isBusy={isBusy}
-          onUse={() => store(resetAiInstruction(entry), 'Now using the new default.')}
+          onUse={() => reset(resetAiInstruction(entry), 'Now using the new default.')}
           onKeep={() => {
             const defaultVersion = aiInstructionsDefaultVersionFor(entry.scope)
-            return save(() => onSave({ ...entry, defaultVersion }), 'Kept your text.')
+            return storeBeside({ ...entry, defaultVersion }, 'Kept your text.')
           }}
         >
           <Button
@@ -104,10 +98,11 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
         isModified={entry.userModified}
         isBusy={isBusy}
         message={message}
+        undo={undo}
         saveLook="default"
         onSave={() => store({ ...entry, text }, 'Saved.')}
         onCancel={() => setText(entry.text)}
-        onReset={() => store(resetAiInstruction(entry), 'Reset to the built-in text.')}
+        onReset={() => reset(resetAiInstruction(entry), 'Reset to the built-in text.')}
         className="mt-2.5"
       />
     </section>

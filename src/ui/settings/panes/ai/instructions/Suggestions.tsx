@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { AI_INSTRUCTIONS_DEFAULT_VERSION } from '../../../../../shared/ai/instructions/cloudDefaults.ts'
 import { withAiSuggestion } from '../../../../../shared/ai/instructions/editing.ts'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
@@ -55,25 +55,18 @@ interface SuggestionEditorProps {
 function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProps) {
   const id = useId()
   const stored = { label: suggestion.label, instruction: suggestion.instruction }
-  /** Stays as it is when something else is stored meanwhile. */
-  const [typed, setTyped] = useState<typeof stored | null>(null)
-  const { save, isBusy, message, forget } = useTextSave()
+  const { typed, type, isBusy, message, store, storeBeside, reset, undo } = useTextSave<
+    AiSuggestion,
+    typeof stored
+  >(suggestion, onSave)
   const { label, instruction } = typed ?? stored
-  function change(part: Partial<typeof stored>) {
-    setTyped({ label, instruction, ...part })
-    forget()
-  }
+  const change = (part: Partial<typeof stored>) => type({ label, instruction, ...part })
   const builtIn = aiSuggestionDefault(suggestion.id)
   const isNewer = hasNewerSuggestionDefault(suggestion)
   const isDirty = label !== suggestion.label || instruction !== suggestion.instruction
   const { noteFocus } = useLeaveGuard(isDirty, UNSAVED_SUGGESTION)
   const isHidden = label.trim() === '' || instruction.trim() === ''
 
-  const store = (next: AiSuggestion, done: string) =>
-    save(async () => {
-      await onSave(next)
-      setTyped((now) => (now === typed ? null : now))
-    }, done)
   function note() {
     if (isHidden) {
       return 'This slot is hidden in the AI assist window until it has a name and an instruction.'
@@ -93,10 +86,10 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
         <NewerDefault
           text={`A newer default is available: “${builtIn.label}”, ${builtIn.instruction} Your text is kept until you choose.`}
           isBusy={isBusy}
-          onUse={() => store(resetAiSuggestion(suggestion), 'Now using the new default.')}
+          onUse={() => reset(resetAiSuggestion(suggestion), 'Now using the new default.')}
           onKeep={() =>
-            save(
-              () => onSave({ ...suggestion, defaultVersion: AI_INSTRUCTIONS_DEFAULT_VERSION }),
+            storeBeside(
+              { ...suggestion, defaultVersion: AI_INSTRUCTIONS_DEFAULT_VERSION },
               'Kept your text.',
             )
           }
@@ -131,12 +124,10 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
           isModified={suggestion.userModified}
           isBusy={isBusy}
           message={message}
+          undo={undo}
           onSave={() => store({ ...suggestion, label, instruction }, 'Saved.')}
-          onCancel={() => {
-            setTyped(null)
-            forget()
-          }}
-          onReset={() => store(resetAiSuggestion(suggestion), 'Reset to the built-in suggestion.')}
+          onCancel={() => type(null)}
+          onReset={() => reset(resetAiSuggestion(suggestion), 'Reset to the built-in suggestion.')}
         />
       </div>
     </fieldset>

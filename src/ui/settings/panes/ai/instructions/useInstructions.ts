@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import { useRowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
@@ -27,14 +28,44 @@ export function useInstructions() {
   return { set: settings.aiInstructions, store, save, request }
 }
 
-/** For a text with buttons of its own: what came of them is said beside it. */
-export function useTextSave() {
+/** For a text with buttons of its own: what is typed in its place, and what came of them. */
+export function useTextSave<Stored, Typed>(
+  stored: Stored,
+  onSave: (next: Stored) => Promise<void>,
+) {
   const { run, running, message, say } = useRowRequest(NOT_SAVED)
+  /** Stays as it is when another text is stored meanwhile. */
+  const [typed, setTyped] = useState<Typed | null>(null)
+  const [undo, setUndo] = useState<(() => void) | null>(null)
+
+  const store = (next: Stored, said: string, undo: (() => void) | null = null) =>
+    run(async () => {
+      await onSave(next)
+      setTyped((now) => (now === typed ? null : now))
+      setUndo(() => undo)
+      return said
+    })
+  const bringBack = () =>
+    run(async () => {
+      await onSave(stored)
+      setTyped((now) => now ?? typed)
+      setUndo(null)
+      return 'Your text is back.'
+    })
   return {
+    typed,
     isBusy: running,
     message,
-    save: (store: () => Promise<void>, said: string) => run(() => store().then(() => said)),
-    /** The person goes on writing: what was wrong is perhaps just being mended. */
-    forget: () => message?.kind === 'ok' && say(),
+    type(next: Typed | null) {
+      setTyped(next)
+      // What was wrong is perhaps just being mended.
+      if (message?.kind === 'ok') say()
+    },
+    store,
+    /** What is typed stays so. */
+    storeBeside: (next: Stored, said: string) => run(() => onSave(next).then(() => said)),
+    /** Puts the built-in text in the place of the person's own, which `undo` brings back. */
+    reset: (builtIn: Stored, said: string) => store(builtIn, said, bringBack),
+    undo,
   }
 }
