@@ -111,7 +111,16 @@ test('a block from its first word to the copied prompt', async (t) => {
   await button(page, 'View favicon.png full size').click()
   const picture = page.getByRole('img', { name: 'favicon.png' })
   assert.ok(await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => true)))
+  await page.getByRole('dialog').getByRole('link', { name: 'favicon.png' }).waitFor()
   await inDialog(page, 'Close').click()
+  // A scanner's picture, which no browser draws.
+  await button(page, 'Add result').click()
+  await page.getByLabel('AI Tool').fill('Tool')
+  await page.getByLabel('Model').fill('M1')
+  const scan = { name: 'scan.tiff', mimeType: 'image/tiff', buffer: Buffer.from('II*') }
+  await page.locator('input[type=file]').setInputFiles(scan)
+  await button(page, 'Save').click()
+  await page.getByRole('link', { name: 'scan.tiff (3 B)' }).waitFor()
   const pane = page.getByRole('region', { name: 'Answer' })
   await pane.getByRole('button', { name: 'Delete' }).press('Enter')
   await pane.getByRole('button', { name: 'Cancel' }).press('Enter')

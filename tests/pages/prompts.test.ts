@@ -219,6 +219,41 @@ test('so is every kind by mouse', async (t) => {
   assert.deepEqual(await storedNames(), names)
 })
 
+test('a limit is corrected letter by letter, and an emptied field switches it off', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/prompts', {
+        ...{ name: 'Tone', description: '', tags: [], saveMode: 'static', staticText: 'Be calm.' },
+        maxCharCount: 30,
+      }),
+  })
+  await button(page, 'Prompts').click()
+  await button(page, 'Tone').click()
+  const field = page.getByLabel('Max characters')
+  const isLimited = page.getByRole('checkbox', { name: 'Enforce a character limit' })
+  const saved = async () => {
+    await page.keyboard.press('Control+s')
+    await button(page, 'Edit prompt').waitFor()
+    const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
+    return body[0]!.maxCharCount
+  }
+  await button(page, 'Edit prompt').click()
+  await field.press('End')
+  await field.press('Backspace')
+  await field.press('Backspace')
+  await page.keyboard.type('500')
+  assert.equal(await saved(), 500)
+
+  await button(page, 'Edit prompt').click()
+  await field.fill('')
+  assert.ok(await isLimited.isChecked())
+  await page.getByLabel('Description').click()
+  await field.waitFor({ state: 'detached' })
+  await isLimited.click()
+  await field.fill('')
+  assert.equal(await saved(), null)
+})
+
 test('what can’t be read is not copied, and what is being written stays', async (t) => {
   const { page, backEnd } = await openApp(t, {
     page: clipboard,

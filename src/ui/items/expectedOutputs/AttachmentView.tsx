@@ -52,21 +52,11 @@ interface AttachmentViewProps {
 
 /** An image as a thumbnail that opens, any other file as a link that saves it. */
 export function AttachmentView({ address, attachment }: AttachmentViewProps) {
-  const { filename, mimeType, size } = attachment
-  if (!mimeType.startsWith('image/')) {
-    return (
-      <a
-        href={address}
-        download={filename}
-        className="flex min-w-0 items-center gap-1.5 text-accent hover:underline"
-      >
-        <Paperclip aria-hidden className="size-3.5" />
-        <span dir="auto" className="truncate">
-          {filename}
-        </span>
-        <span className="shrink-0">({formatAttachmentSize(size)})</span>
-      </a>
-    )
+  const { filename, mimeType } = attachment
+  /** The address of an image that the browser can't draw, such as a phone's or a scanner's. */
+  const [undrawn, setUndrawn] = useState('')
+  if (!mimeType.startsWith('image/') || undrawn === address) {
+    return <FileLink address={address} attachment={attachment} />
   }
   return (
     <Dialog>
@@ -74,14 +64,36 @@ export function AttachmentView({ address, attachment }: AttachmentViewProps) {
         aria-label={`View ${filename} full size`}
         className="cursor-zoom-in self-start rounded-row"
       >
-        <img src={address} alt="" className="max-h-64 max-w-full rounded-row border" />
+        <img
+          src={address}
+          alt=""
+          onError={() => setUndrawn(address)}
+          className="max-h-64 max-w-full rounded-row border"
+        />
       </DialogTrigger>
       <DialogContent aria-describedby={undefined} className="w-fit max-w-[90vw]">
         <DialogTitle dir="auto" className="truncate">
           {filename}
         </DialogTitle>
-        <img src={address} alt={filename} className="max-h-[80dvh] max-w-full object-contain" />
+        <img src={address} alt={filename} className="max-h-[75dvh] max-w-full object-contain" />
+        <FileLink address={address} attachment={attachment} />
       </DialogContent>
     </Dialog>
+  )
+}
+
+function FileLink({ address, attachment: { filename, size } }: AttachmentViewProps) {
+  return (
+    <a
+      href={address}
+      download={filename}
+      className="flex min-w-0 items-center gap-1.5 text-accent hover:underline"
+    >
+      <Paperclip aria-hidden className="size-3.5" />
+      <span dir="auto" className="truncate">
+        {filename}
+      </span>
+      <span className="shrink-0">({formatAttachmentSize(size)})</span>
+    </a>
   )
 }

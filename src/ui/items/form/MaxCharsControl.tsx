@@ -29,19 +29,21 @@ export function MaxCharsControl({
   /** Outlasts switching the limit off. */
   const [last, setLast] = useState(usual)
   const limit = value && Math.min(value, max)
+  /** What stands in the field while it is no limit: the person may go on to type another. */
+  const [unfinished, setUnfinished] = useState<string | null>(null)
+  const isOn = limit !== null || unfinished !== null
   const id = useId()
 
   function type({ value: text, validity }: HTMLInputElement) {
     if (validity.badInput) return // half written, such as "1e"
     const typed = readLimit(text, max)
     onChange(typed || null)
-    if (typed) return
-    setLast(usual)
-    // The field goes, and would take the focus along.
-    document.getElementById(`${id}-enabled`)?.focus()
+    setUnfinished(typed ? null : text)
+    if (!typed) setLast(usual)
   }
   function switchLimit(isOn: boolean) {
     if (limit) setLast(limit)
+    setUnfinished(null)
     onChange(isOn ? last : null)
   }
 
@@ -51,10 +53,10 @@ export function MaxCharsControl({
         id={`${id}-enabled`}
         label="Enforce a character limit"
         help={help}
-        checked={limit !== null}
+        checked={isOn}
         onChange={switchLimit}
       />
-      {limit !== null && (
+      {isOn && (
         <div className="flex items-center gap-2.5 pl-6.25">
           <Label htmlFor={`${id}-value`}>Max characters</Label>
           <Input
@@ -62,8 +64,12 @@ export function MaxCharsControl({
             type="number"
             min={1}
             max={Number.isFinite(max) ? max : undefined}
-            value={limit}
+            value={limit ?? unfinished ?? ''}
             onChange={(event) => type(event.target)}
+            onBlur={({ target }) => {
+              // Who only looks into another window comes back to it.
+              if (document.activeElement !== target) setUnfinished(null)
+            }}
             className="h-8 w-24"
           />
         </div>
