@@ -19,6 +19,7 @@ import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
 import { MANY_ITEMS, writeWhole } from '../storage/longTransaction.ts'
+import { readSkill } from '../storage/records.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 import {
@@ -63,15 +64,23 @@ export function getRecentlyDeleted(
   const scope = scopeSql(libraries)
   const select = (entityType: EntityType) => `
     SELECT '${entityType}' AS entityType, id, workspace_id AS libraryId, name,
+      ${entityType === 'prompt' ? 'skill' : 'NULL'} AS skill,
       deleted_at AS deletedAt, deleted_by AS deletedBy, ${deletedSince(entityType)} AS since
     FROM ${ITEM_TABLES[entityType]} WHERE ${scope.sql} AND ${DELETED[entityType]}`
   const lastStart = new Date(lastStartTime()).toISOString()
   const rows = getDb()
     .prepare(`${select('block')} UNION ALL ${select('prompt')} ORDER BY deletedAt DESC, entityType`)
     .all({ lastStart }, ...scope.params, ...scope.params)
-  return (rows as (Omit<RecentlyDeletedItem, 'purgeAt'> & { since: string })[]).map(
-    ({ since, ...row }) => ({ ...row, purgeAt: purgeAt(since) }),
-  )
+  return (rows as ListedRow[]).map(({ since, skill, ...row }) => ({
+    ...row,
+    ...(skill !== null && { skill: readSkill(skill) }),
+    purgeAt: purgeAt(since),
+  }))
+}
+
+type ListedRow = Omit<RecentlyDeletedItem, 'purgeAt' | 'skill'> & {
+  since: string
+  skill: string | null
 }
 
 function lastStartTime(): number {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { EntityType } from '../items.ts'
+import type { EntityType, SkillFields } from '../items.ts'
 import { MAX_PURGED_AT_ONCE } from '../libraries.ts'
 import { idString } from './items.ts'
 
@@ -8,6 +8,8 @@ export type RecentlyDeletedItem = {
   id: string
   libraryId: string
   name: string
+  /** Only of a Skill. */
+  skill?: SkillFields | null
   deletedAt: string
   deletedBy: string | null
   /** When it is removed for good. */

@@ -1,3 +1,4 @@
+import type { SkillFields } from '../items.ts'
 import { readingKey } from './readingKey.ts'
 
 type Field = string | null | undefined | false
@@ -6,6 +7,11 @@ type Field = string | null | undefined | false
 export function matchesSearch(query: string, ...fields: readonly Field[]): boolean {
   const wanted = normalizeQuery(query)
   return wanted === '' || joinFields(fields).includes(wanted)
+}
+
+/** What an item is known by: a Skill has a second name in its SKILL.md, which AI apps go by. */
+export function searchedNames({ name, skill }: { name: string; skill?: SkillFields | null }) {
+  return skill ? `${name} ${skill.name}` : name
 }
 
 let lastQuery = { typed: '', wanted: '' }

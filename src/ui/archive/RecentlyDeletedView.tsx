@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
 import type { RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
-import { matchesSearch } from '../../shared/text/search.ts'
+import { matchesSearch, searchedNames } from '../../shared/text/search.ts'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
@@ -30,7 +30,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
   const canActOn = ({ libraryId }: RecentlyDeletedItem) =>
     libraryId === PERSONAL_LIBRARY_ID || getLibrary(libraryId)?.role === 'owner'
   const items = deleted.items ?? []
-  const shownItems = items.filter(({ name }) => matchesSearch(filter, name))
+  const shownItems = items.filter((item) => matchesSearch(filter, searchedNames(item)))
   const selectedItems = shownItems.filter(
     (item) => work.selected.has(deletedKey(item)) && canActOn(item),
   )

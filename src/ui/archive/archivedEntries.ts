@@ -1,6 +1,6 @@
 import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
 import type { ListedBlock, ListedPrompt } from '../../shared/items.ts'
-import { matchesSearch } from '../../shared/text/search.ts'
+import { matchesSearch, searchedNames } from '../../shared/text/search.ts'
 import { type ArtifactEntry, toEntries } from '../library/entries/entries.ts'
 import { kindLabel } from '../library/entries/entryLabels.ts'
 
@@ -15,5 +15,7 @@ export function archivedEntries(
 
 /** Archived items are found by their name, type or category, and kind. */
 export function matchesArchiveSearch(entry: ArtifactEntry, query: string): boolean {
-  return [entry.name, entry.type, kindLabel(entry)].some((text) => matchesSearch(query, text))
+  return [searchedNames(entry.data), entry.type, kindLabel(entry)].some((text) =>
+    matchesSearch(query, text),
+  )
 }

@@ -8,7 +8,7 @@ import type { PromptRow } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 
 /** What tells which blocks a prompt uses. */
-type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: BlockRef[] }
+type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: Pick<BlockRef, 'blockId'>[] }
 
 /** The active dynamic prompts, oldest first; with a block's id perhaps only those that name it. */
 export function getPromptRefsForUsedBy(libraries: Libraries, blockId?: string): PromptRefs[] {

@@ -1,6 +1,6 @@
 /**
  * Searches come in a row, letter by letter, and look at every text of the library. What one of them
- * has read serves the next ones.
+ * has read serves the next ones, and after a save only what has changed is read again.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -20,8 +20,8 @@ type Kept = {
   /** Who sees other libraries must not find what somebody else has read in them. */
   readFor: string
   cursor: string
-  /** The items' texts as searches compare them, by the items' ids. */
-  texts: Record<EntityType, Map<string, string>>
+  /** Each by the ids of items. */
+  ofItems: Map<string, Map<string, unknown>>
   moment: string
   worked: Map<string, unknown>
 }
@@ -32,13 +32,20 @@ let forgetting: NodeJS.Timeout | undefined
 export type KeptForSearches = ReturnType<typeof keptForSearches>
 
 export function keptForSearches(db: DatabaseSync) {
-  const { texts, worked } = upToDate(db)
+  const { ofItems, worked } = upToDate(db)
   clearTimeout(forgetting)
   forgetting = setTimeout(() => {
     kept = null
   }, KEPT_FOR_SEARCHES_MS).unref()
 
+  /** What is known of each item, by its id, until that item changes. */
+  function ofEach<Value>(what: string): Map<string, Value> {
+    const known = ofItems.get(what) ?? new Map()
+    ofItems.set(what, known)
+    return known
+  }
   return {
+    ofEach,
     /** Works something out for this search and the next ones, until anything at all is written. */
     once<Value>(what: string, make: () => Value): Value {
       if (!worked.has(what)) worked.set(what, make())
@@ -46,27 +53,24 @@ export function keptForSearches(db: DatabaseSync) {
     },
     /** The texts of these items, by their ids. One without a text, or with a damaged one, has none. */
     textsOf(kind: EntityType, ids: readonly string[]) {
-      const known = texts[kind]
+      const known = ofEach<string>(`texts of ${kind}s`)
       readTexts(db, known, kind, ids)
       return (id: string) => known.get(id) ?? ''
     },
   }
 }
 
-/** Of the texts, only those that have changed are read again. */
 function upToDate(db: DatabaseSync): Kept {
   const readFor = JSON.stringify([contentKeyGeneration(), visibleScope(db)])
   const last = kept?.db === db && kept.readFor === readFor ? kept : null
   const moment = momentOf(db)
   const { cursor, after } = startNewsRead(db, 'searched-texts', last?.cursor ?? '')
-  const texts: Kept['texts'] =
-    last && after !== null ? last.texts : { block: new Map(), prompt: new Map() }
+  const ofItems: Kept['ofItems'] = last && after !== null ? last.ofItems : new Map()
   for (const id of after === null ? [] : changedIds(db, after, ['block', 'prompt'])) {
-    texts.block.delete(id)
-    texts.prompt.delete(id)
+    for (const known of ofItems.values()) known.delete(id)
   }
   const worked: Kept['worked'] = last?.moment === moment ? last.worked : new Map()
-  kept = { db, readFor, cursor, texts, moment, worked }
+  kept = { db, readFor, cursor, ofItems, moment, worked }
   return kept
 }
 

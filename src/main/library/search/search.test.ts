@@ -37,7 +37,8 @@ function fillLibrary(t: TestContext) {
   const fixed = createPrompt({ ...base, name: 'static', staticText: 'Dog', category: 'Mine' })
   createPrompt({ ...base, name: 'document', staticText: 'Cats', format: 'markdown', folderId })
   const files = [{ path: 'refs/Dogs.md', text: '' }]
-  createPrompt({ ...base, name: 'skill', kind: 'skill', files })
+  const skill = { name: 'mail-helper' }
+  createPrompt({ ...base, name: 'skill', kind: 'skill', skill, files })
   setPromptArchived(createPrompt({ ...base, name: 'old prompt' }).id, true)
   createPrompt({ ...base, name: 'set', saveMode: 'dynamic', format: 'set', promptIds: [fixed.id] })
   const entry = { type: 'Task', name: 'embedded', content: 'Giraffe' }
@@ -69,6 +70,7 @@ test('where the words are found', (t) => {
     ['whale', { red: ['expected_output'], static: ['note'] }],
     ['dog', { static: ['content'], skill: ['file'] }],
     ['giraffe', { 'own block': ['content'] }],
+    ['mail-help', { skill: ['name'] }],
   ] as const) {
     const { results } = searchLibrary({ query })
     const places = Object.fromEntries(results.map((item) => [item.name, item.matchedIn]))
@@ -85,18 +87,34 @@ test('an AI app finds nothing by the words of a library that is closed to it', (
   assert.deepEqual(found({ query: 'zebra' }), ['dynamic'])
 })
 
-test('the next search finds texts as they are by then', (t) => {
+test('the next search finds items as they are by then', (t) => {
   openTestLibrary(t)
   const block = createBlock({ type: 'Role', name: 'block', content: 'fox' })
   const prompt = createPrompt({ ...base, name: 'prompt', staticText: 'fox' })
   const blockRefs = [{ blockId: block.id, includeName: false, includeType: false }]
-  createPrompt({ ...base, name: 'dynamic', saveMode: 'dynamic', blockRefs })
+  const dynamic = createPrompt({ ...base, name: 'dynamic', saveMode: 'dynamic', blockRefs })
   assert.deepEqual(found({ query: 'fox' }), ['block', 'prompt', 'dynamic'])
+  const users = () =>
+    searchLibrary({ query: 'block' }).results.flatMap((item) =>
+      item.entityType === 'block' ? (item.usedBy ?? []).map(({ name }) => name) : [],
+    )
+  assert.deepEqual(users(), ['dynamic'])
 
   updateBlock(block.id, { content: 'owl' })
   updatePrompt(prompt.id, { staticText: 'owl' })
   assert.deepEqual(found({ query: 'fox' }), [])
   assert.deepEqual(found({ query: 'owl' }), ['block', 'prompt', 'dynamic'])
+
+  const other = createBlock({ type: 'Role', name: 'other block', content: 'elk' })
+  updatePrompt(dynamic.id, { name: 'built', blockRefs: [{ ...blockRefs[0]!, blockId: other.id }] })
+  assert.deepEqual(users(), ['built'])
+  assert.deepEqual(found({ query: 'elk' }), ['other block', 'built'])
+  updateBlock(block.id, { name: 'elk' })
+  setPromptArchived(dynamic.id, true)
+  assert.deepEqual(found({ query: 'elk' }), ['elk', 'other block'])
+  assert.deepEqual(users(), [])
+  deleteBlock(other.id)
+  assert.deepEqual(found({ query: 'elk' }), ['elk'])
 })
 
 test('which items pass the filters', (t) => {

@@ -4,12 +4,12 @@
  * needs is worked out for the page that is asked for.
  */
 
-import { type EntityType, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { type EntityType, PERSONAL_LIBRARY_ID, type UsedByPrompt } from '../../../shared/items.ts'
 import type { SearchQuery, SearchResult, SearchResults } from '../../../shared/schemas/search.ts'
 import { isSkillType, promptItemKind } from '../../../shared/text/categories.ts'
 import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
-import { type Libraries, scopeSql } from '../../storage/conditions.ts'
+import { IN_JSON_IDS, type Libraries, NOT_BY_LIBRARY, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { readNullable, type Unreadable } from '../../storage/encryption.ts'
 import {
@@ -22,13 +22,20 @@ import {
   rowCategory,
   rowFormat,
 } from '../../storage/records.ts'
+import { rowSlices } from '../../storage/rowSlices.ts'
 import { parseTags } from '../../storage/storedLists.ts'
-import { buildUsedByMap, getPromptRefsForUsedBy } from '../blocks/usedBy.ts'
+import { buildUsedByMap } from '../blocks/usedBy.ts'
 import { ARCHIVED_LAST } from '../itemState.ts'
 import { getUnresolvedVariables } from '../variables/variableReports.ts'
 import { getVariables } from '../variables/variables.ts'
 import { type KeptForSearches, keptForSearches } from './keptForSearches.ts'
-import { blockMatcher, promptMatcher, type TextSearch, variableMatcher } from './searchMatches.ts'
+import {
+  blockMatcher,
+  blocksOfPrompts,
+  promptMatcher,
+  type TextSearch,
+  variableMatcher,
+} from './searchMatches.ts'
 import { usesOfVariables } from './variableUses.ts'
 
 /** A folder of null is the top of the library. */
@@ -51,6 +58,9 @@ export function searchLibrary(
   const variables = results.filter((result) => result.entityType === 'variable')
   const usesOf = usesOfVariables(variables, searching.kept)
   for (const variable of variables) variable.usedBy = usesOf(variable.id)
+  const blocks = results.filter((result) => result.entityType === 'block')
+  const usedBy = usesOfBlocks(searching, new Set(blocks.map(({ id }) => id)))
+  for (const block of blocks) block.usedBy = usedBy.get(block.id) ?? []
   return { results, total: hits.length }
 }
 
@@ -113,14 +123,13 @@ function kindFilter({ kind = [], promptType }: LibrarySearch) {
   return kind.length === 0 && isSkillType(promptType) ? ['skill'] : kind
 }
 
+/** Their uses are worked out for all that are on the page at once. */
 function findBlocks(searching: Searching): Hit[] {
-  const { search, libraries, kept, textSearch } = searching
+  const { search, textSearch } = searching
   const rows = itemRows<BlockRow>(searching, 'block').filter(
     (row) => search.type === undefined || readsTheSame(row.type, search.type),
   )
   const matches = textSearch ? blockMatcher(textSearch, rows) : () => []
-  const usedBy = () =>
-    kept.once(`used by ${libraries}`, () => buildUsedByMap(getPromptRefsForUsedBy(libraries)))
   return rows.flatMap((row): Hit | [] => {
     const matchedIn = matches(row)
     if (textSearch && matchedIn.length === 0) return []
@@ -128,7 +137,7 @@ function findBlocks(searching: Searching): Hit[] {
       ...blockFromRow(row, plainText('block', row.id) ?? ''),
       entityType: 'block',
       matchedIn,
-      usedBy: usedBy().get(row.id) ?? [],
+      usedBy: [],
       ...unresolvedField(searching, 'block', row.id),
     })
   })
@@ -157,7 +166,7 @@ function findPrompts(searching: Searching): Hit[] {
   })
 }
 
-/** Their uses are worked out for all that are on the page at once. */
+/** As those of blocks. */
 function findVariables({ libraries, kept, textSearch }: Searching): Hit[] {
   const matches = textSearch ? variableMatcher(textSearch) : () => []
   const variables = kept.once(`variables ${libraries}`, () => getVariables(libraries))
@@ -168,10 +177,23 @@ function findVariables({ libraries, kept, textSearch }: Searching): Hit[] {
   })
 }
 
-const ITEMS = {
-  block: `${BLOCK_ITEM_COLUMNS} FROM blocks WHERE scoped_to_prompt_id IS NULL AND`,
-  prompt: `${PROMPT_ITEM_COLUMNS} FROM prompts WHERE`,
+function usesOfBlocks(searching: Searching, ids: ReadonlySet<string>) {
+  if (ids.size === 0) return new Map<string, UsedByPrompt[]>()
+  const blocksOf = blocksOfPrompts(searching.kept)
+  const prompts = readRows<PromptRow>(searching, 'prompt').map((row) => ({
+    id: row.id,
+    name: row.name,
+    libraryId: row.workspace_id,
+    saveMode: row.save_mode,
+    blockRefs: blocksOf(row).flatMap((blockId) => (ids.has(blockId) ? { blockId } : [])),
+  }))
+  return buildUsedByMap(prompts)
 }
+
+const ITEMS = {
+  block: { table: 'blocks', columns: BLOCK_ITEM_COLUMNS, own: 'scoped_to_prompt_id IS NULL' },
+  prompt: { table: 'prompts', columns: PROMPT_ITEM_COLUMNS, own: 'TRUE' },
+} as const
 
 type ItemRow = BlockRow | PromptRow
 
@@ -184,23 +206,42 @@ const BEYOND_LISTS = `AND (archived_at IS NOT NULL OR id IN (
   UNION ALL SELECT prompt_id FROM prompt_files
   UNION ALL SELECT scoped_to_prompt_id FROM blocks WHERE scoped_to_prompt_id IS NOT NULL))`
 
-/** The rows that pass the filters of all items, without their texts. */
+/** The rows that pass the filters of all items. */
 function itemRows<Item extends ItemRow>(searching: Searching, kind: EntityType): Item[] {
-  const { search, libraries, kept } = searching
-  const scope = scopeSql(libraries)
-  const archived = search.includeArchived ? '' : 'AND archived_at IS NULL'
-  const beyond = search.beyondLists ? BEYOND_LISTS : ''
-  const sql = `
-    SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ${beyond}
-    ORDER BY ${ARCHIVED_LAST}`
-  const rows = kept.once(
-    `${sql} ${libraries}`,
-    () =>
-      getDb()
-        .prepare(sql)
-        .all(...scope.params) as Item[],
+  const { search } = searching
+  return readRows<Item>(searching, kind, search).filter((row) =>
+    passesFilters(searching, kind, row),
   )
-  return rows.filter((row) => passesFilters(searching, kind, row))
+}
+
+/** Without their texts. */
+function readRows<Item extends ItemRow>(
+  { libraries, kept }: Searching,
+  kind: EntityType,
+  { includeArchived, beyondLists }: Pick<LibrarySearch, 'includeArchived' | 'beyondLists'> = {},
+): Item[] {
+  const scope = scopeSql(libraries, NOT_BY_LIBRARY)
+  const archived = includeArchived ? '' : 'AND archived_at IS NULL'
+  const beyond = beyondLists ? BEYOND_LISTS : ''
+  const { table, columns, own } = ITEMS[kind]
+  // As one text: thousands of rows cost much more to read.
+  const sql = `
+    SELECT json_group_array(id) AS ids FROM (
+      SELECT id FROM ${table}
+      WHERE ${own} AND ${scope.sql} AND deleted_at IS NULL ${archived} ${beyond}
+      ORDER BY ${includeArchived ? ARCHIVED_LAST : 'created_at, rowid'})`
+  return kept.once(`${sql} ${libraries}`, () => {
+    const found = getDb()
+      .prepare(sql)
+      .get(...scope.params)
+    const ids: string[] = JSON.parse(String(found?.ids))
+    const known = kept.ofEach<Item>(`${kind}s`)
+    const unread = ids.filter((id) => !known.has(id))
+    const selection = { table, columns, where: `id ${IN_JSON_IDS}`, order: 'created_at' }
+    const slices = rowSlices(getDb(), { ...selection, params: [JSON.stringify(unread)] })
+    for (const row of slices.flatMap((rows) => rows as Item[])) known.set(row.id, row)
+    return ids.flatMap((id) => known.get(id) ?? [])
+  })
 }
 
 function passesFilters({ search, unresolved }: Searching, kind: EntityType, row: ItemRow): boolean {

@@ -7,12 +7,13 @@ import {
   joinFields,
   matchesSearch,
   normalizeQuery,
+  searchedNames,
 } from '../../../shared/text/search.ts'
 import { assertAwaited } from '../../storage/awaitedRead.ts'
 import { IN_JSON_IDS, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { visibleScope } from '../../storage/libraries.ts'
-import { type BlockRow, type PromptRow, rowFormat } from '../../storage/records.ts'
+import { type BlockRow, type PromptRow, readSkill, rowFormat } from '../../storage/records.ts'
 import { parseBlockRefs, parseTags } from '../../storage/storedLists.ts'
 import { getAllExpectedOutputs } from '../expectedOutputs.ts'
 import { getAllNotes } from '../notes.ts'
@@ -51,10 +52,10 @@ export function promptMatcher(search: TextSearch, prompts: readonly PromptRow[])
     keysByItem(filePathsByPrompt(getDb(), libraries)),
   )
   const contentOf = contentReader(search, prompts)
-  const labelsOf = labelsReader<PromptRow>(search, 'prompt', ({ name, description, tags }) => ({
-    name,
-    description,
-    tags: parseTags(tags).join(' '),
+  const labelsOf = labelsReader<PromptRow>(search, 'prompt', (row) => ({
+    name: searchedNames({ name: row.name, skill: readSkill(row.skill) }),
+    description: row.description,
+    tags: parseTags(row.tags).join(' '),
   }))
   return (row: PromptRow): Places<'prompt'> => {
     const { name, description, tags } = labelsOf(row)
@@ -97,7 +98,7 @@ function labelsReader<Row extends { id: string }>(
   kind: EntityType,
   textsOf: (row: Row) => Record<string, string>,
 ) {
-  const known = kept.once(`labels of ${kind}s`, () => new Map<string, Record<string, string>>())
+  const known = kept.ofEach<Record<string, string>>(`labels of ${kind}s`)
   return (row: Row) => {
     let labels = known.get(row.id)
     if (!labels) {
@@ -129,24 +130,30 @@ function keysByItem(texts: ReadonlyMap<string, readonly string[]>): Map<string, 
 
 /** The text of a prompt, which for one that is built from blocks is theirs. A set has none. */
 function contentReader({ query, kept }: TextSearch, prompts: readonly PromptRow[]) {
-  const blockIds = kept.once('blocks of prompts', () => new Map<string, readonly string[]>())
-  const isBuilt = (row: PromptRow) => row.save_mode === 'dynamic' && rowFormat(row) !== 'set'
-  for (const row of prompts) {
-    if (!isBuilt(row) || blockIds.has(row.id)) continue
-    blockIds.set(row.id, parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? [])
-  }
-  const used = prompts.flatMap(({ id }) => blockIds.get(id) ?? [])
-  const isInBlocks = joinedMatcher(normalizeQuery(query), textsOfBlocks(new Set(used), kept))
-  const textOf = kept.textsOf('prompt', idsOf(prompts.filter((row) => !blockIds.has(row.id))))
-  return ({ id }: PromptRow): string | boolean => {
-    const ids = blockIds.get(id)
-    return ids ? isInBlocks(ids) : textOf(id)
+  const blocksOf = blocksOfPrompts(kept)
+  const built = new Set(
+    prompts.filter((row) => row.save_mode === 'dynamic' && rowFormat(row) !== 'set'),
+  )
+  const used = new Set([...built].flatMap(blocksOf))
+  const isInBlocks = joinedMatcher(normalizeQuery(query), textsOfBlocks(used, kept))
+  const textOf = kept.textsOf('prompt', idsOf(prompts.filter((row) => !built.has(row))))
+  return (row: PromptRow): string | boolean =>
+    built.has(row) ? isInBlocks(blocksOf(row)) : textOf(row.id)
+}
+
+/** By id, in their order. */
+export function blocksOfPrompts(kept: KeptForSearches) {
+  const known = kept.ofEach<readonly string[]>('blocks of prompts')
+  return (row: PromptRow): readonly string[] => {
+    const ids = known.get(row.id) ?? parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? []
+    known.set(row.id, ids)
+    return ids
   }
 }
 
 /** Of every library that the request may see; deleted blocks have none. */
 function textsOfBlocks(ids: ReadonlySet<string>, kept: KeptForSearches) {
-  const live = kept.once('live blocks', () => new Map<string, boolean>())
+  const live = kept.ofEach<boolean>('live blocks')
   const unknown = [...ids].filter((id) => !live.has(id))
   if (unknown.length > 0) {
     const scope = scopeSql(visibleScope())

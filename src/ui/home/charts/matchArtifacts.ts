@@ -1,9 +1,11 @@
-import { joinFields, normalizeQuery } from '../../../shared/text/search.ts'
+import type { SkillFields } from '../../../shared/items.ts'
+import { joinFields, normalizeQuery, searchedNames } from '../../../shared/text/search.ts'
 
 /** Something that a chart or graph can be narrowed down to. */
 export interface SearchItem {
   key: string
   name: string
+  skill?: SkillFields | null
   typeLabel: string
   /** Of what lies in one: two libraries may have the same names. */
   libraryId?: string | undefined
@@ -18,7 +20,7 @@ export function matchArtifacts(items: readonly SearchItem[], text: string): Sear
   const beginning: SearchItem[] = []
   const elsewhere: SearchItem[] = []
   for (const item of items) {
-    const at = joinFields([item.name]).indexOf(query)
+    const at = joinFields([searchedNames(item)]).indexOf(query)
     if (at === 0) beginning.push(item)
     else if (at > 0) elsewhere.push(item)
   }

@@ -30,9 +30,10 @@ const wholeReversedChart = cachedPer((library: HomeLibrary) =>
   computeSankeyData(library, undefined, true),
 )
 const searchItems = cachedPer((data: SankeyData) =>
-  nodesOf(data).map(({ id, name, kind, libraryId }) => ({
+  nodesOf(data).map(({ id, name, skill, kind, libraryId }) => ({
     key: id,
     name,
+    skill,
     typeLabel: kind === 'block' ? 'Block' : 'Prompt',
     libraryId,
   })),

@@ -1,4 +1,4 @@
-import type { ListedBlock, ListedPrompt } from '../../../shared/items.ts'
+import type { ListedBlock, ListedPrompt, SkillFields } from '../../../shared/items.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { promptsReferencingBlock } from '../../library/entries/usedBy.ts'
 import { ranked } from '../ranked.ts'
@@ -6,6 +6,7 @@ import { ranked } from '../ranked.ts'
 export interface SankeyNode {
   id: string
   name: string
+  skill?: SkillFields | null
   kind: 'block' | 'prompt'
   libraryId: string
 }
@@ -109,6 +110,6 @@ function blockNode({ id, name, libraryId }: ListedBlock): SankeyNode {
   return { id, name, kind: 'block', libraryId }
 }
 
-function promptNode({ id, name, libraryId }: ListedPrompt): SankeyNode {
-  return { id, name, kind: 'prompt', libraryId }
+function promptNode({ id, name, skill, libraryId }: ListedPrompt): SankeyNode {
+  return { id, name, skill, kind: 'prompt', libraryId }
 }

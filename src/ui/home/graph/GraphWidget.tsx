@@ -23,9 +23,10 @@ const Graph3DView = lazy(async () => {
 })
 
 const searchItems = cachedPer(({ nodes }: GraphData) =>
-  nodes.map(({ key, name, kind, libraryId }) => ({
+  nodes.map(({ key, name, skill, kind, libraryId }) => ({
     key,
     name,
+    skill,
     typeLabel: KIND_LABEL[kind],
     libraryId,
   })),

@@ -86,10 +86,10 @@ export function computeGraphData({
   }
 
   for (const prompt of prompts) {
-    const { id, name, libraryId, format, saveMode, blockRefs = [] } = prompt
+    const { id, name, skill, libraryId, format, saveMode, blockRefs = [] } = prompt
     const kind = PROMPT_NODE_KIND[promptKind(format, saveMode)]
     if (!show[SHOW_FOR_PROMPT_KIND[kind]]) continue
-    const key = add({ key: promptKey(id), kind, name, ref: id, libraryId })
+    const key = add({ key: promptKey(id), kind, name, skill, ref: id, libraryId })
     if (kind === 'dynamicPrompt') {
       for (const { blockId } of blockRefs) link(key, blockKey(blockId))
       for (const { blockId } of show.variables ? blockRefs : []) {

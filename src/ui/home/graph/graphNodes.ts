@@ -1,4 +1,5 @@
 import { cutText } from '../../../shared/cutText.ts'
+import type { SkillFields } from '../../../shared/items.ts'
 
 /** What a dot of the graph stands for, and the words that name it. */
 export const KIND_LABEL = {
@@ -20,6 +21,7 @@ export interface GraphNode {
   key: string
   kind: NodeKind
   name: string
+  skill?: SkillFields | null
   /** The id of the item or chat, the tag, or the number of stars. */
   ref: string
   /** Of an item that lies in one. */

@@ -5,7 +5,12 @@ import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
-import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
+import {
+  joinFields,
+  matchesSearch,
+  normalizeQuery,
+  searchedNames,
+} from '../../../shared/text/search.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { createSort } from '../../foundation/longLists/createSort.ts'
 import type { Slices } from '../../foundation/longLists/slices.ts'
@@ -154,7 +159,8 @@ function localMatchFields(
   sources: SearchSources,
 ): MatchField[] {
   const { folders, withTags } = sources
-  const { name, type, folderId } = entry
+  const { type, folderId } = entry
+  const name = searchedNames(entry.data)
   const tags = withTags ? entry.tags.join(' ') : ''
   const content = textMatchesQuery(entry, query, sources)
   const around = { kind: kindLabel(entry), folder: folderPathLabel(folders, folderId) }
@@ -251,7 +257,7 @@ function listedItem(entry: ArtifactEntry): ListedItem {
   const description = entry.kind === 'prompt' && entry.data.description
   return {
     key: entryKey(entry),
-    name: joinFields([entry.name]),
+    name: joinFields([searchedNames(entry.data)]),
     description: joinFields([description]),
     entry,
   }

@@ -1,5 +1,10 @@
 import type { Folder, ListedBlock } from '../../../shared/items.ts'
-import { joinedMatcher, joinFields, normalizeQuery } from '../../../shared/text/search.ts'
+import {
+  joinedMatcher,
+  joinFields,
+  normalizeQuery,
+  searchedNames,
+} from '../../../shared/text/search.ts'
 import { dateSearchTokens } from '../../foundation/dates.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { type ArtifactEntry, blockToEntry } from './entries.ts'
@@ -68,7 +73,7 @@ export function prepareSearchText(entry: ArtifactEntry, sources: SearchSources):
   const known = searchTexts.get(entry.data)
   if (known?.folders === folders && known.withTags === withTags) return known
   const about = [
-    entry.name,
+    searchedNames(entry.data),
     entry.type,
     kindLabel(entry),
     entry.kind === 'prompt' && entry.format === 'markdown' && 'Markdown',
