@@ -19,8 +19,8 @@ import { useGone } from './useGone.ts'
 import { useRequired } from './useRequired.ts'
 import { tellLibraryRefreshed, useWindowFocus } from './windowEvents.ts'
 
-const SYNC_POLL_MS = 3000
-const IDLE_POLL_MS = 30_000
+/** AI apps change the library at any time, as other computers do. */
+const POLL_MS = 3000
 
 const EMPTY_AUTHORS: AuthorDirectory = {
   thisDevice: { deviceId: '', name: '', pc: '', verified: false, thisDevice: true },
@@ -84,8 +84,6 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     await followChanges(entries)
   }
 
-  const isSyncing = overview.entries.some(({ library }) => library.location !== null)
-  const pollMs = isSyncing ? SYNC_POLL_MS : IDLE_POLL_MS
   // After a failure the last answers stay, and the next refresh catches up.
   const refreshQuietly = () => refresh().catch(() => {})
   useWindowFocus(refreshQuietly)
@@ -102,14 +100,14 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     async function poll() {
       await ask()
       setLoading(false)
-      if (!isStopped) timer = window.setTimeout(poll, pollMs)
+      if (!isStopped) timer = window.setTimeout(poll, POLL_MS)
     }
     poll()
     return () => {
       isStopped = true
       clearTimeout(timer)
     }
-  }, [pollMs])
+  }, [])
 
   const described = useMemo(() => describeLibraries(overview.entries), [overview.entries])
   return (

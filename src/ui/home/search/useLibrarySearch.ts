@@ -13,8 +13,15 @@ export interface SearchAnswer {
   failed: boolean
 }
 
-/** What only the back end finds for this very text; null while that isn't known. */
-export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer | null {
+/**
+ * What the back end finds for this very text; null while that isn't known. `beyondLists`: only what the
+ * interface can't find by itself.
+ */
+export function useLibrarySearch(
+  query: string,
+  isWanted: boolean,
+  beyondLists: boolean,
+): SearchAnswer | null {
   const [held, setHeld] = useState<SearchAnswer | null>(null)
 
   useEffect(() => {
@@ -23,20 +30,24 @@ export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer
     const outdated = new AbortController()
     const { signal } = outdated
     const timer = setTimeout(async () => {
-      const answer = await askBackEnd(query, signal)
+      const answer = await askBackEnd(query, beyondLists, signal)
       if (!signal.aborted) setHeld(answer)
     }, DEBOUNCE_MS)
     return () => {
       outdated.abort()
       clearTimeout(timer)
     }
-  }, [query, isWanted])
+  }, [query, isWanted, beyondLists])
 
   return held?.query === query ? held : null
 }
 
-async function askBackEnd(query: string, signal: AbortSignal): Promise<SearchAnswer> {
-  const wanted = { query, includeArchived: true, beyondLists: true, limit: RESULT_LIMIT }
+async function askBackEnd(
+  query: string,
+  beyondLists: boolean,
+  signal: AbortSignal,
+): Promise<SearchAnswer> {
+  const wanted = { query, includeArchived: true, beyondLists, limit: RESULT_LIMIT }
   try {
     // One after the other: a second thread of the back end would take longer to start than both do.
     const blocks = await apiClient.search.query({ ...wanted, entityType: ['block'] }, signal)

@@ -24,8 +24,13 @@ export function useSearchGroups(
   isShown: boolean,
   isLoading: boolean,
 ) {
-  const answer = useLibrarySearch(query, isShown && !isLoading)
+  const isAsking = isShown && !isLoading
+  const beyond = useLibrarySearch(query, isAsking, true)
   const [found, setFound] = useState(NOTHING)
+  // The lists hear a little later of what an AI app, or another computer, has just saved.
+  const isDoubtful = beyond !== null && found.answer === beyond && found.groups.length === 0
+  const whole = useLibrarySearch(query, isAsking && isDoubtful, false)
+  const answer = whole ?? beyond
 
   useLayoutEffect(() => {
     if (query === '') setFound(NOTHING)
@@ -38,7 +43,7 @@ export function useSearchGroups(
   return {
     groups: found.groups,
     /** Null while there may be more. */
-    answer: isCurrent ? found.answer : null,
+    answer: isCurrent && !isDoubtful ? found.answer : null,
     /** For a key that chooses among the hits of this very text. */
     finishNow: () =>
       isCurrent ? found.groups : doAtOnce(buildSearchGroups(query, answer?.results ?? [], lists)),
