@@ -21,6 +21,7 @@ import { wholeMessages } from './wholeMessages.ts'
 /** What no single tool tells: how they go together, and what comes after one of them. */
 const INSTRUCTIONS = `Brindlewick is the person's own library of prompts for AI models, on this computer. Blocks are parts that several prompts share: a dynamic prompt is made of blocks and follows them, a static one has a text of its own.
 To use a prompt, find it with search, get its text with resolve_prompt, then do what the text says.
+A text may hold {{name}}: the variable of that name fills it, or with runtime true the person does, each time. Without such a variable, the braces stay.
 Deleted blocks and prompts can't be restored with these tools. The person can do it for ${RECENTLY_DELETED_DAYS} days, in Brindlewick under Archive → Recently deleted. Deleted variables, notes, expected outputs and folders are gone for good.`
 
 const connection = new Connection()

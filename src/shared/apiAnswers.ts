@@ -68,6 +68,12 @@ import type { AppConfig, AppSettings } from './settings/defaults.ts'
 import type { UnresolvedNews, UnresolvedVariables } from './text/variableUsage.ts'
 import type { WebHistoryPage } from './web/webTabs.ts'
 
+/** Only AI apps get it, since they don't see the window's warnings. */
+interface ToldToAi {
+  /** What neither a text nor the person will fill. */
+  unresolvedVariables?: string[]
+}
+
 export interface ApiAnswers {
   'GET /health': Health
 
@@ -75,9 +81,9 @@ export interface ApiAnswers {
   'GET /blocks?since': ListDelta<ListedBlock>
   'GET /blocks?news': ListNews<ListedBlock>
   'GET /blocks?first': FirstItems<ListedBlock>
-  'POST /blocks': SavedBlock
+  'POST /blocks': SavedBlock & ToldToAi
   'GET /blocks/:id': ListedBlock
-  'PATCH /blocks/:id': SavedBlock
+  'PATCH /blocks/:id': SavedBlock & ToldToAi
   'DELETE /blocks/:id': undefined
   'POST /blocks/:id/copy': Block
   'POST /blocks/:id/archive': Block
@@ -95,11 +101,11 @@ export interface ApiAnswers {
   'GET /prompts?since': ListDelta<ListedPrompt>
   'GET /prompts?news': ListNews<ListedPrompt>
   'GET /prompts?first': FirstItems<ListedPrompt>
-  'POST /prompts': Prompt
-  'POST /prompts/from-code': Prompt
+  'POST /prompts': Prompt & ToldToAi
+  'POST /prompts/from-code': Prompt & ToldToAi
   'GET /prompts/:id': ListedPrompt
-  'PATCH /prompts/:id': Prompt
-  'PATCH /prompts/:id/from-code': Prompt
+  'PATCH /prompts/:id': Prompt & ToldToAi
+  'PATCH /prompts/:id/from-code': Prompt & ToldToAi
   'DELETE /prompts/:id': undefined
   'POST /prompts/:id/copy': Prompt
   'POST /prompts/:id/archive': Prompt
@@ -120,9 +126,9 @@ export interface ApiAnswers {
   'GET /prompts/:id/files?withText': SkillFileWithText[]
   'GET /prompts/:id/files/:fileId': SkillFileWithText
 
-  'POST /skills': SkillSaveResult
+  'POST /skills': SkillSaveResult & ToldToAi
   'GET /skills/:id': StoredSkill
-  'PUT /skills/:id': SkillSaveResult
+  'PUT /skills/:id': SkillSaveResult & ToldToAi
   'GET /skills/:id/zip': Blob
   'POST /skills/:id/zip': Blob
 

@@ -3,6 +3,8 @@ import { test } from 'node:test'
 import type { Block, Note, Prompt, Variable } from '../../shared/items.ts'
 import { plainText } from '../../shared/markdown/plainText.ts'
 import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
+import type { SkillFileWithText } from '../../shared/schemas/skills.ts'
+import { getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { openTestApi } from './testApi.ts'
 
 const TEXT =
@@ -96,15 +98,64 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   const resolved = await call<ResolvedPrompt>('mcp', `POST /prompts/${run.id}/resolve`, { values })
   assert.equal(resolved.body.text, `Shorten: ${written}`)
   const skillMd = `---\nname: a\ndescription: b\n---\n\n${content}\n`
-  const { body: skill } = await call<{ id: string }>('mcp', 'POST /skills', { skillMd })
+  const files = [{ path: 'refs/a.md', text: content }]
+  const { body: skill } = await call<{ id: string }>('mcp', 'POST /skills', { skillMd, files })
   const stored = async () => (await call<Prompt>('mcp', `GET /prompts/${skill.id}`)).body.staticText
   assert.equal(await stored(), written)
+  const file = async () => {
+    const route = `GET /prompts/${skill.id}/files?withText=1`
+    return (await call<SkillFileWithText[]>('mcp', route)).body[0]?.text
+  }
+  assert.equal(await file(), written)
 
   // What stands in the text itself already is meant so.
   const staticText = `${written}\n2\\*3`
   await call('renderer', `PATCH /prompts/${skill.id}`, { staticText })
   await call('mcp', `PATCH /prompts/${skill.id}`, { staticText: `${staticText} (2\\*3)` })
   assert.equal(await stored(), `${staticText} (2*3)`)
+  await call('renderer', `PATCH /prompts/${skill.id}`, { files: [{ ...files[0], text: content }] })
+  const longer = [{ ...files[0], text: `${content}!` }]
+  await call('mcp', `PUT /skills/${skill.id}`, { skillMd, files: longer })
+  assert.equal(await file(), `${content}!`)
+})
+
+test('an AI app’s tags are trimmed and there once, in its new blocks too', async (t) => {
+  const { call } = await openTestApi(t)
+  const tags = ['Mail', 'mail', ' Mail ', '', 'b']
+  const save = async (route: string, body: object) =>
+    (await call<{ tags: string[] }>('mcp', route, { ...body, tags })).body.tags
+  const block = { type: 'Role', name: 'A', content: 'Text' }
+  const prompt = { name: 'P', description: '', saveMode: 'dynamic' }
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [{ ...block, tags }] })
+  assert.deepEqual(await save('POST /blocks', block), ['Mail', 'b'])
+  assert.deepEqual(await save('POST /prompts/from-code', { ...prompt, code }), ['Mail', 'b'])
+  assert.deepEqual(getEmbeddedBlocks(['local'])[0]?.tags, ['Mail', 'b'])
+})
+
+test('an AI app hears which variables its save still needs, and the window doesn’t', async (t) => {
+  const { call } = await openTestApi(t)
+  for (const variable of [
+    { name: 'Language', value: '', runtime: true },
+    { name: 'empty', value: '' },
+  ]) {
+    await call('renderer', 'POST /variables', variable)
+  }
+  const content = '{{language}} {{empty}} {{text}}'
+  const missing = async (client: 'mcp' | 'renderer', route: string, body: object) =>
+    (await call<{ id: string; unresolvedVariables?: string[] }>(client, route, body)).body
+  const prompt = { name: 'P', description: '', tags: [], saveMode: 'static', staticText: content }
+  const block = await missing('mcp', 'POST /blocks', { type: 'Role', name: 'A', content })
+  const skillMd = `---\nname: a\ndescription: Asks\n---\n\n${content}`
+  for (const { unresolvedVariables } of [
+    block,
+    await missing('mcp', 'POST /prompts', prompt),
+    await missing('mcp', 'POST /skills', { skillMd }),
+  ]) {
+    assert.deepEqual(unresolvedVariables, ['empty', 'text'])
+  }
+  const change = { content: '{{language}}' }
+  assert.ok(!('unresolvedVariables' in (await missing('mcp', `PATCH /blocks/${block.id}`, change))))
+  assert.ok(!('unresolvedVariables' in (await missing('renderer', 'POST /prompts', prompt))))
 })
 
 test('an AI app brings back an earlier text as it was', async (t) => {

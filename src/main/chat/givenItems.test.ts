@@ -18,6 +18,7 @@ import {
 } from '../library/prompts/prompts.ts'
 import { createPromptFromCode, updatePromptFromCode } from '../library/prompts/saveFromCode.ts'
 import { createVariable, updateVariable } from '../library/variables/variables.ts'
+import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 
 function openTools() {
   const given = new GivenItems()
@@ -266,6 +267,35 @@ test('changes of other things go in beside the person’s, also of many at once'
   })
   assert.equal(JSON.parse((await move(null)).text).moved, 2)
   assert.equal(getBlock(two!)?.folderId, null)
+})
+
+test('who has moved items to another library goes on with them, and with what went along', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  const team = createLibrary({ name: 'Sales' }).id
+  updateLibrary(team, { settings: { aiAppAccess: 'full' } })
+  const block = createBlock({ type: 'Role', name: 'A', content: 'Old' }).id
+  const blockRefs = [{ blockId: block, includeName: false, includeType: false }]
+  const prompt = createPrompt({ ...written, saveMode: 'dynamic', blockRefs }).id
+  const note = createNote('prompt', prompt, { content: 'Old' })!.id
+  const content = 'New'
+  await use('get_prompt', { id: prompt })
+  await use('get_block', { id: block })
+  await use('list_notes', { entityType: 'prompt', entityId: prompt })
+  for (const libraryId of [team, 'local']) {
+    const target = { libraryId, includeBlocks: true }
+    for (const [name, input] of [
+      ['move_to_library', { entityType: 'prompt', id: prompt, ...target }],
+      ['add_tags', { itemType: 'prompt', id: prompt, tags: [libraryId] }],
+      ['update_prompt', { id: prompt, name: `In ${libraryId}` }],
+      ['update_block', { id: block, content }],
+      ['update_note', { id: note, content }],
+    ] as const) {
+      const { text, isError } = await use(name, input)
+      assert.equal(isError, undefined, `${name}: ${text}`)
+    }
+  }
+  assert.deepEqual(getPrompt(prompt)?.tags, [team, 'local'])
 })
 
 test('what an answer brings later isn’t what a call began from', async (t) => {

@@ -13,8 +13,10 @@ import type { Begun } from '../../shared/schemas/began.ts'
 import type { BlockPatch } from '../../shared/schemas/blocks.ts'
 import type { NotePatch } from '../../shared/schemas/notes.ts'
 import type { PromptFromCodeInput, PromptInput, PromptPatch } from '../../shared/schemas/prompts.ts'
+import type { SkillFileInput } from '../../shared/schemas/skills.ts'
 import type { VariablePatch } from '../../shared/schemas/variables.ts'
 import { asListed, resolvePromptLabels } from '../../shared/text/categories.ts'
+import { withTag } from '../../shared/text/tags.ts'
 import type { RuntimeAnswers } from '../../shared/text/variables.ts'
 import { getConfig } from '../storage/config.ts'
 import { visibleScope } from '../storage/libraries.ts'
@@ -25,7 +27,7 @@ import {
   getBlockVersions,
   getEmbeddedBlocks,
 } from './blocks/blocks.ts'
-import { getPrompt, getPrompts } from './prompts/prompts.ts'
+import { getPrompt, getPromptFilesWithText, getPrompts } from './prompts/prompts.ts'
 import { getPromptVersions } from './prompts/promptVersions.ts'
 
 /** Each takes what is to be saved, and what tells of the item if it is there already. */
@@ -41,7 +43,8 @@ const SAVES = {
 export type SavesFromAi = typeof SAVES
 
 export function textsFromAi(kind: keyof SavesFromAi, save: object, ...known: unknown[]): object {
-  return (SAVES[kind] as (...args: unknown[]) => object)(save, ...known)
+  const read = (SAVES[kind] as (...args: unknown[]) => { tags?: string[] })(save, ...known)
+  return read.tags ? { ...read, tags: read.tags.reduce(withTag, []) } : read
 }
 
 function blockToSave(save: Begun<BlockPatch>, id?: string, libraryId?: string) {
@@ -59,7 +62,7 @@ function blockToSave(save: Begun<BlockPatch>, id?: string, libraryId?: string) {
 
 function promptToSave(sent: Begun<PromptPatch> | PromptInput, id?: string, libraryId?: string) {
   const stored = id === undefined ? null : getPrompt(id, libraryId)
-  const save = withListedCategory(sent, stored?.category)
+  const save = withListedCategory(withPlainFiles(sent, id, libraryId), stored?.category)
   const { staticText } = save
   if (!staticText) return save
   const format = stored?.format ?? ('format' in save ? save.format : undefined)
@@ -75,13 +78,13 @@ function promptToSave(sent: Begun<PromptPatch> | PromptInput, id?: string, libra
   return { ...save, staticText: plain(staticText, stored?.kind === 'skill' ? given : []) }
 }
 
-function codeToSave(save: PromptFromCodeInput) {
+function codeToSave(save: PromptFromCodeInput, id?: string, libraryId?: string) {
   const code = codeFromAi(save.code, {
     storedBlock: (id) => getBlocksById([id])[0],
     readOthers: libraryTexts,
     blockTypes: getConfig().blockTypes,
   })
-  return { ...withListedCategory(save), code }
+  return { ...withListedCategory(withPlainFiles(save, id, libraryId)), code }
 }
 
 function withListedCategory<Save extends { category?: string }>(save: Save, stored?: string): Save {
@@ -119,10 +122,31 @@ function remarkToSave(save: Begun<Pick<NotePatch, 'content'>>, stored: Note | nu
   return { ...save, content: plain(content, [began?.content, stored?.content]) }
 }
 
-function skillToSave(save: Begun<{ skillMd: string }>, id?: string, libraryId?: string) {
+function skillToSave(
+  save: Begun<{ skillMd: string; files?: SkillFileInput[] }>,
+  id?: string,
+  libraryId?: string,
+) {
   const stored = id === undefined ? null : getPrompt(id, libraryId)
   const given = [save.began?.skillMd, stored?.staticText, stored?.description]
-  return { ...save, skillMd: plain(save.skillMd, given) }
+  return { ...withPlainFiles(save, id, libraryId), skillMd: plain(save.skillMd, given) }
+}
+
+function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
+  save: Save,
+  id?: string,
+  libraryId?: string,
+): Save {
+  if (!save.files) return save
+  const stored = id === undefined ? null : getPromptFilesWithText(id, libraryId)
+  const given = stored?.map(({ text }) => text) ?? []
+  const others = once(editorTexts)
+  const files = save.files.map((file) =>
+    'text' in file && file.text !== undefined
+      ? { ...file, text: plain(file.text, given, others) }
+      : file,
+  )
+  return { ...save, files }
 }
 
 /** Those of the library, and of the earlier texts of the item: an AI may bring one back. */

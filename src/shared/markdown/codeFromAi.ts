@@ -1,8 +1,9 @@
 import { isPlainObject } from '../isPlainObject.ts'
 import type { Block } from '../items.ts'
 import { parseJson } from '../json/parseJson.ts'
-import { codeAsSent } from '../text/blocksCode.ts'
+import { codeAsSent, isTextList } from '../text/blocksCode.ts'
 import { asListed } from '../text/categories.ts'
+import { withTag } from '../text/tags.ts'
 import { textFromAi, wordsOfOthers } from './textFromAi.ts'
 
 type Library = {
@@ -19,13 +20,14 @@ export function codeFromAi(code: string, { storedBlock, readOthers, blockTypes }
   const others = wordsOfOthers(readOthers)
   const blocks = document.blocks.map((block: unknown) => {
     if (!isPlainObject(block)) return block
-    const { id, type, content } = block
+    const { id, type, content, tags } = block
     const stored = typeof id === 'string' ? storedBlock(id) : undefined
     const given = stored ? [stored.content] : []
     const isOtherType = typeof type === 'string' && type !== stored?.type
     return {
       ...block,
       ...(isOtherType && { type: asListed(type, blockTypes) }),
+      ...(isTextList(tags) && { tags: tags.reduce<readonly string[]>(withTag, []) }),
       ...(typeof content === 'string' && { content: textFromAi(content, given, others) }),
     }
   })

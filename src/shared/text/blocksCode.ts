@@ -204,7 +204,7 @@ function isFilledText(value: unknown): value is string {
   return isText(value) && value.trim() !== ''
 }
 
-function isTextList(value: unknown): value is string[] {
+export function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every(isText)
 }
 

@@ -1,16 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { suggestTags, withTag } from './editTags.ts'
-
-for (const [typed, expected] of [
-  [' offers ', ['Sales', 'offers']],
-  [' sales ', ['Sales']],
-  ['Sales', ['Sales']],
-  ['a, b', ['Sales', 'a, b']],
-  ['  ', ['Sales']],
-] as const) {
-  test(`adding "${typed}" to Sales`, () => assert.deepEqual(withTag(['Sales'], typed), expected))
-}
+import { suggestTags } from './editTags.ts'
 
 test('at most six tags are suggested, none that the item has', () => {
   const blocks = [{ tags: ['Tone', 'a1', 'a2', 'a3', 'a4'] }, { tags: ['a5', 'a6', 'A7', 'a1'] }]

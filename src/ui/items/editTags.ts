@@ -1,5 +1,5 @@
-import { readsTheSame } from '../../shared/text/readingKey.ts'
 import { matchesSearch } from '../../shared/text/search.ts'
+import { hasTag } from '../../shared/text/tags.ts'
 import { collectTags } from '../library/entries/tags.ts'
 
 type Tagged = Parameters<typeof collectTags>[0]
@@ -17,16 +17,6 @@ export function suggestTags(
   return collectTags(blocks, prompts)
     .filter((tag) => !hasTag(tags, tag) && matchesSearch(typed, tag))
     .slice(0, MAX_SUGGESTIONS)
-}
-
-/** The very same list when the text adds nothing. */
-export function withTag(tags: readonly string[], text: string): readonly string[] {
-  const tag = text.trim()
-  return tag === '' || hasTag(tags, tag) ? tags : [...tags, tag]
-}
-
-function hasTag(tags: readonly string[], tag: string): boolean {
-  return tags.some((other) => readsTheSame(other, tag))
 }
 
 /** Their order doesn't count. */

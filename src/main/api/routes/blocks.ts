@@ -28,6 +28,7 @@ import {
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
 import { toSave } from '../textsToSave.ts'
+import { withUnfilled } from '../unfilled.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND.block)
@@ -59,13 +60,11 @@ export const blockRoutes = [
     return withBlockLibraryFields([block])[0]
   }),
 
-  route('POST', '/blocks', { body: BlockInputSchema, ai: true, status: 201 }, async (call) =>
-    createBlock(
-      await toSave('block', call.body),
-      targetLibrary(call),
-      aiMarkerFor(call.aiRuns, 'block', null),
-    ),
-  ),
+  route('POST', '/blocks', { body: BlockInputSchema, ai: true, status: 201 }, async (call) => {
+    const save = await toSave('block', call.body)
+    const marker = aiMarkerFor(call.aiRuns, 'block', null)
+    return withUnfilled('block', createBlock(save, targetLibrary(call), marker))
+  }),
 
   route(
     'PATCH',
@@ -75,7 +74,8 @@ export const blockRoutes = [
       const libraryId = libraryOfBlock(id)
       const marker = aiMarkerFor(aiRuns, 'block', id)
       const save = await toSave('block', body, id, libraryId)
-      return updateBlock(id, save, libraryId, marker) ?? notFound(NOT_FOUND.block)
+      const block = updateBlock(id, save, libraryId, marker)
+      return withUnfilled('block', block ?? notFound(NOT_FOUND.block))
     },
   ),
 

@@ -33,6 +33,7 @@ import {
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
 import { toSave } from '../textsToSave.ts'
+import { withUnfilled } from '../unfilled.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND.prompt)
@@ -56,25 +57,25 @@ export const promptRoutes = [
     return withPromptLibraryFields([prompt])[0]
   }),
 
-  route('POST', '/prompts', { body: PromptInputSchema, ai: true, status: 201 }, async (call) =>
-    createPrompt(
-      await toSave('prompt', call.body),
-      targetLibrary(call),
-      aiMarkerFor(call.aiRuns, 'prompt', null),
-    ),
-  ),
+  route('POST', '/prompts', { body: PromptInputSchema, ai: true, status: 201 }, async (call) => {
+    const save = await toSave('prompt', call.body)
+    const marker = aiMarkerFor(call.aiRuns, 'prompt', null)
+    return withUnfilled('prompt', createPrompt(save, targetLibrary(call), marker))
+  }),
 
   route(
     'POST',
     '/prompts/from-code',
     { body: PromptFromCodeInputSchema, ai: true, status: 201 },
-    async (call) =>
-      createPromptFromCode(
-        await toSave('code', call.body),
-        targetLibrary(call),
-        aiMarkerFor(call.aiRuns, 'prompt', null),
-        newBlockAiMarkersFor(call.aiRuns),
-      ),
+    async (call) => {
+      const save = await toSave('code', call.body)
+      const marker = aiMarkerFor(call.aiRuns, 'prompt', null)
+      const newBlocks = newBlockAiMarkersFor(call.aiRuns)
+      return withUnfilled(
+        'prompt',
+        createPromptFromCode(save, targetLibrary(call), marker, newBlocks),
+      )
+    },
   ),
 
   route(
@@ -85,10 +86,9 @@ export const promptRoutes = [
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
       const newBlocks = newBlockAiMarkersFor(aiRuns)
-      const save = await toSave('code', body)
-      return (
-        updatePromptFromCode(id, save, libraryId, marker, newBlocks) ?? notFound(NOT_FOUND.prompt)
-      )
+      const save = await toSave('code', body, id, libraryId)
+      const prompt = updatePromptFromCode(id, save, libraryId, marker, newBlocks)
+      return withUnfilled('prompt', prompt ?? notFound(NOT_FOUND.prompt))
     },
   ),
 
@@ -100,7 +100,8 @@ export const promptRoutes = [
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
       const save = await toSave('prompt', body, id, libraryId)
-      return updatePrompt(id, save, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
+      const prompt = updatePrompt(id, save, libraryId, marker)
+      return withUnfilled('prompt', prompt ?? notFound(NOT_FOUND.prompt))
     },
   ),
 

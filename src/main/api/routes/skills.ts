@@ -6,18 +6,19 @@ import { getSkill, getSkillZip, saveSkill, updateSkill } from '../../library/pro
 import { notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { ANSWERED, type Call, route } from '../route.ts'
 import { toSave } from '../textsToSave.ts'
+import { withUnfilled } from '../unfilled.ts'
 
 const NOT_FOUND = 'Skill not found'
 const libraryOfSkill = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND)
 
 export const skillRoutes = [
   route('POST', '/skills', { body: SkillSaveInputSchema, status: 201 }, async (call) =>
-    saveSkill(await toSave('skill', call.body), targetLibrary(call)),
+    withUnfilled('prompt', saveSkill(await toSave('skill', call.body), targetLibrary(call))),
   ),
   route('PUT', '/skills/:id', { body: withBegan(SkillUpdateInputSchema) }, async ({ id, body }) => {
     const libraryId = libraryOfSkill(id)
     const save = await toSave('skill', body, id, libraryId)
-    return updateSkill(id, save, libraryId) ?? notFound(NOT_FOUND)
+    return withUnfilled('prompt', updateSkill(id, save, libraryId) ?? notFound(NOT_FOUND))
   }),
   route(
     'GET',

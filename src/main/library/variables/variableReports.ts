@@ -1,5 +1,6 @@
 /** Where variables are used, and which names no variable answers. */
 
+import type { EntityType } from '../../../shared/items.ts'
 import type { ListedVariable } from '../../../shared/schemas/variables.ts'
 import {
   computeUnresolvedVariables,
@@ -32,6 +33,16 @@ export function getUnresolvedVariables(
   libraryIds: readonly string[] = visibleScope(),
 ): UnresolvedVariables {
   return computeUnresolvedVariables(usageInput(libraryIds))
+}
+
+/**
+ * The names in one item that neither a text nor the person will fill: a variable without a value fills
+ * nothing.
+ */
+export function unfilledVariables(kind: EntityType, id: string): string[] {
+  const input = kind === 'block' ? usageInputOf([id], []) : usageInputOf([], [id])
+  const variables = input.variables.filter(({ runtime, value }) => runtime || value !== '')
+  return computeUnresolvedVariables({ ...input, variables })[`${kind}s`][id] ?? []
 }
 
 /**

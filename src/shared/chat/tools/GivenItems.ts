@@ -7,6 +7,7 @@ import { pathSegment } from '../../schemas/ids.ts'
 import { referencesIn } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { assertNothingElse, noteOnOthers, ownFields } from './otherFields.ts'
+import { noteOnUnfilled } from './promptOutput.ts'
 import {
   type ApiRequest,
   type ByteRequest,
@@ -30,7 +31,7 @@ export class GivenItems {
   /** For a small model, whose answers are cut: whether it has read an item to its end. */
   readonly #isReadWhole = new Map<unknown, boolean>()
   /** Where the chat, or AI app, has itself put items, one move after the other. */
-  readonly moves: { ids: readonly unknown[]; libraryId: unknown }[] = []
+  readonly moves: Move[] = []
 
   /** What the chat, or AI app, has itself changed of an item. */
   changed(id: unknown): Fields | undefined {
@@ -44,6 +45,13 @@ export class GivenItems {
   /** Whether the chat, or AI app, has itself made or deleted it. */
   isOwnDoing(id: unknown): boolean {
     return this.#madeOrDeleted.has(id)
+  }
+
+  noteMove(move: Move) {
+    this.moves.push(move)
+    for (const [id, item] of this.#items) {
+      if (goesAlong(item, move)) this.#items.set(id, { ...item, libraryId: move.libraryId })
+    }
   }
 
   noteMadeOrDeleted(id: unknown) {
@@ -178,7 +186,7 @@ export class ToolCall {
       if (movedId !== undefined) {
         const along = itemsIn(argumentsOf(answer).movedBlocks).map(({ id }) => id)
         const { libraryId } = argumentsOf(body)
-        this.#given.moves.push({ ids: [decodeURIComponent(movedId), ...along], libraryId })
+        this.#given.noteMove({ ids: [decodeURIComponent(movedId), ...along], libraryId })
       }
       const made = argumentsOf(answer).id
       this.#given.noteMadeOrDeleted(init.method === 'DELETE' ? idIn(path) : made)
@@ -249,7 +257,7 @@ export class ToolCall {
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
     if (isReading) for (const item of this.#read.values()) this.#given.note(withWholeContent(item))
     for (const item of itemsIn(parseJson(result.text))) this.#given.note(withWholeContent(item))
-    const note = isReading ? noteOnOthers(tool, this.#input, this) : null
+    const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(result.text)
     return note ? { ...result, note } : result
   }
 
@@ -268,12 +276,11 @@ export class ToolCall {
     if (this.#known.has(id)) this.#read.set(id, { ...item, ...this.#read.get(id) })
   }
 
-  /** What the same chat has moved since had a card of its own, and what hangs on it went along. */
+  /** What the same chat has moved since had a card of its own. */
   #whereMoved(item: Fields): Fields {
-    const parts = [item.id, item.entityId, item.scopedToPromptId]
     const move = this.#given.moves
       .slice(this.#movesBefore)
-      .findLast(({ ids }) => parts.some((id) => ids.includes(id)))
+      .findLast((move) => goesAlong(item, move))
     return move ? { ...item, libraryId: move.libraryId } : item
   }
 
@@ -295,6 +302,13 @@ export class ToolCall {
     if (blocks.length === 0) return item ?? null
     return { ...item, blocks: Object.fromEntries(blocks) }
   }
+}
+
+type Move = { ids: readonly unknown[]; libraryId: unknown }
+
+/** What hangs on an item goes where it goes. */
+function goesAlong({ id, entityId, scopedToPromptId }: Fields, { ids }: Move): boolean {
+  return [id, entityId, scopedToPromptId].some((part) => ids.includes(part))
 }
 
 /** Nobody could bring back what was written there meanwhile. */

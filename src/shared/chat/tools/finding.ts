@@ -3,7 +3,7 @@
 import { z } from 'zod'
 import { PromptItemKindSchema, SaveModeSchema } from '../../schemas/items.ts'
 import type { AppConfig, AppSettings } from '../../settings/defaults.ts'
-import { readingKey } from '../../text/readingKey.ts'
+import { hasTag, withTag } from '../../text/tags.ts'
 import { shortName } from '../cards/names.ts'
 import { argumentsOf, givenText, searchedFor } from '../words/arguments.ts'
 import {
@@ -15,6 +15,7 @@ import {
 import {
   type ApiRequest,
   answerOf,
+  assertListed,
   type CardFacts,
   defineTool,
   entityTypeParam,
@@ -68,9 +69,10 @@ export const searchTools = [
     },
     access: 'read',
     line: ({ query }, _result, done) => done + searchedFor(query),
-    run(input, request) {
+    async run(input, request) {
       // In this order; a null folder is the top of the library.
       const { query, entityType, type, promptType, category, kind, tags, folderId, ...rest } = input
+      if (folderId) await assertListed('folder', folderId, request)
       const { favorite, saveMode, includeArchived, unresolvedVariables, limit, offset } = rest
       const fields = {
         ...{ query, entityType, type, promptType, category, kind, tags, folderId, favorite },
@@ -112,11 +114,7 @@ export const tagTools = [
     access: 'write',
     card: (input, facts) => tagsCard('Add tags to', input, facts),
     line: tagsLine,
-    run: (input, request) =>
-      changeTags(input, request, (has, given) => {
-        const known = new Set(has.map(readingKey))
-        return [...has, ...given.filter((tag) => !known.has(readingKey(tag)))]
-      }),
+    run: (input, request) => changeTags(input, request, (has, given) => given.reduce(withTag, has)),
   }),
   defineTool({
     name: 'remove_tags',
@@ -126,10 +124,7 @@ export const tagTools = [
     card: (input, facts) => tagsCard('Remove tags from', input, facts),
     line: tagsLine,
     run: (input, request) =>
-      changeTags(input, request, (has, given) => {
-        const unwanted = new Set(given.map(readingKey))
-        return has.filter((tag) => !unwanted.has(readingKey(tag)))
-      }),
+      changeTags(input, request, (has, given) => has.filter((tag) => !hasTag(given, tag))),
   }),
 ]
 
@@ -149,11 +144,10 @@ function tagsLine({ itemType, tags }: Tagged, result: unknown, done: string): st
 async function changeTags(
   { itemType, id, tags: given }: Tagged,
   request: ApiRequest,
-  change: (has: string[], given: string[]) => string[],
+  change: (has: readonly string[], given: readonly string[]) => readonly string[],
 ) {
   const path = itemPath(itemType, id)
   const item = (await request(path)) as { tags?: string[] }
-  const trimmed = new Set(given.map((tag) => tag.trim()).filter((tag) => tag !== ''))
-  const tags = change(item.tags ?? [], [...trimmed])
+  const tags = change(item.tags ?? [], given.reduce<readonly string[]>(withTag, []))
   return answerOf(request(path, sending('PATCH', { tags })))
 }

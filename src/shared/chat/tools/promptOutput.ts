@@ -2,9 +2,13 @@
 // word, and always what to do next.
 
 import type { Prompt } from '../../items.ts'
+import { parseJson } from '../../json/parseJson.ts'
+import { textsOf } from '../../json/textsOf.ts'
 import type { PromptSetStepInfo, ResolvedPrompt } from '../../schemas/prompts.ts'
 import { PROMPT_KIND_WORDS } from '../../text/categories.ts'
+import { listWords } from '../../text/listWords.ts'
 import { markdownFilename } from '../../text/markdownFilename.ts'
+import { argumentsOf } from '../words/arguments.ts'
 
 export const PROMPT_SET_RESOLVE_NOTE =
   'This is a prompt set: `text` is every step in order. To run it step by step, call get_prompt_set.'
@@ -66,6 +70,16 @@ export function needsInputMessage(variables: readonly RuntimeVariable[]): string
     `Then call resolve_prompt again with the same id and \`values\` (variable name to text)${defaults}.`,
   )
   return sentences.join(' ')
+}
+
+/** For the answer to a save: whoever uses the item would get the braces, or nothing in their place. */
+export function noteOnUnfilled(answer: string): string | null {
+  const { unresolvedVariables, name, value, runtime } = argumentsOf(parseJson(answer))
+  const isEmptyVariable = value === '' && runtime === false
+  const names = textsOf(isEmptyVariable ? [name] : unresolvedVariables)
+  if (names.length === 0) return null
+  const them = listWords(names.map((name) => `{{${name}}}`))
+  return `Nothing fills ${them} yet. It takes a variable of that name with a value, or with \`runtime\` true, which asks the person each time: use create_variable or update_variable. Variables of a team's library are made by the person.`
 }
 
 const MARKS = { removed: 'missing', archived: 'archived', unavailable: 'unavailable' } as const

@@ -171,6 +171,9 @@ test('a model hears the library’s own refusals, and nothing of what broke insi
     text: 'Unexpected error',
     isError: true,
   })
+  // A folder's name in place of its id would find nothing, as if there were nothing.
+  const search = await run('search', { folderId: 'Work' }, async () => [])
+  assert.equal(search.text, 'Folder not found')
 })
 
 test('many moves go on after a refusal, and stop at the hourly limit', async () => {
