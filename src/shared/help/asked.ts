@@ -15,14 +15,19 @@ const SYNONYMS = [...SYNONYM_GROUPS, ...PEOPLES_WORDS].map(stems)
 /** Words that stand for each other, with what it is worth to find each. */
 type Variants = readonly (readonly [term: string, worth: number])[]
 
-/** Gives how well the questions of each section, in the order of the entries, go with a new one. */
-export function createAskedIndex(entries: readonly HelpSearchEntry[]) {
-  const sections = entries.map(({ asked = [] }) =>
-    asked.flatMap((question) => {
+/** `findAsked` gives how well the questions of each section, in the order of the entries, go with a new one. */
+export function* createAskedIndex(entries: readonly HelpSearchEntry[]) {
+  const askedWords = new Set<string>()
+  const sections: string[][] = []
+  for (const { asked = [] } of entries) {
+    const terms = asked.flatMap((question) => {
       const words = questionTokens(question)
+      for (const word of words) askedWords.add(word)
       return [...new Set([...words, ...wordPairs(question), whole(words)])]
-    }),
-  )
+    })
+    sections.push(terms)
+    yield
+  }
   const averageSize = sections.flat().length / Math.max(sections.length, 1)
   /** How often each section is asked about with a word, a pair or a whole question. */
   const counts = new Map<string, Map<number, number>>()
@@ -33,7 +38,9 @@ export function createAskedIndex(entries: readonly HelpSearchEntry[]) {
     }
   }
 
-  return (words: readonly string[], question: string): number[] => {
+  return { findAsked, askedWords }
+
+  function findAsked(words: readonly string[], question: string): number[] {
     const scores = sections.map(() => 0)
     for (const word of new Set([...words, whole(words)])) {
       add(scores, [[word, 1], ...synonymsOf(word)], 1)

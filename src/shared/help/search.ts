@@ -58,7 +58,21 @@ type QueryTerm = { term: string; variants: [string, number][]; topicWeight: numb
 type Question = { terms: QueryTerm[]; topics: QueryTerm[]; topicTotal: number }
 
 export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearch {
-  const indexed = entries.map(indexEntry)
+  const work = prepareHelpSearch(entries)
+  let step = work.next()
+  while (!step.done) step = work.next()
+  return step.value
+}
+
+/** Reading all sections takes a while; it may rest at each `yield`. */
+export function* prepareHelpSearch(
+  entries: readonly HelpSearchEntry[],
+): Generator<void, HelpSearch> {
+  const indexed: IndexedEntry[] = []
+  for (const entry of entries) {
+    indexed.push(indexEntry(entry))
+    yield
+  }
   const averageLength = sumOf(indexed, ({ length }) => length) / Math.max(indexed.length, 1)
   const frequencies = new Map<string, number>()
   const guidesByHeadingTerm = new Map<string, Set<string>>()
@@ -76,13 +90,9 @@ export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearc
     headingWeight: sumOf([...entry.headingTerms], headingIdf),
     titleWeight: sumOf([...entry.titleTerms], idf),
   }))
-  const findAsked = createAskedIndex(entries)
-  const readSpelling = createSpelling(
-    new Set([
-      ...frequencies.keys(),
-      ...entries.flatMap(({ asked = [] }) => asked.flatMap(questionTokens)),
-    ]),
-  )
+  yield
+  const { findAsked, askedWords } = yield* createAskedIndex(entries)
+  const readSpelling = createSpelling(new Set([...frequencies.keys(), ...askedWords]))
   return { search, unknownWords }
 
   function search(query: string, limit = 10): HelpSearchResult[] {

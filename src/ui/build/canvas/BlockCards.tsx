@@ -1,4 +1,4 @@
-import { useDeferredValue } from 'react'
+import { useEffect, useState } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
@@ -10,6 +10,9 @@ import { NewBlockCard } from './NewBlockCard.tsx'
 
 /** More than a window shows: when a long prompt is opened, these come first. */
 const FIRST_CARDS = 12
+/** How many follow at a time, so that nobody has to wait for them. */
+const MORE_CARDS = 20
+const IDLE_WITHIN_MS = 500
 
 interface BlockCardsProps {
   build: Build
@@ -28,9 +31,9 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
   const { activePrompt, buildKind, composition, newBlockDrafts } = build
   const { entries } = composition.state
   const isSkill = buildKind === 'skill'
-  const showsAll = useDeferredValue(true, false)
+  const shownCount = useShownCount(entries.length)
 
-  return entries.slice(0, showsAll ? undefined : FIRST_CARDS).map((entry, index) => {
+  return entries.slice(0, shownCount).map((entry, index) => {
     const { instanceId } = entry
     const place = { instanceId, index, isLast: index === entries.length - 1, change }
     if (entry.kind === 'new') {
@@ -69,4 +72,17 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
       />
     )
   })
+}
+
+/** Grows in idle moments. Once all cards are there, new ones come at once. */
+function useShownCount(total: number): number {
+  const [count, setCount] = useState(FIRST_CARDS)
+  useEffect(() => {
+    if (count === Number.POSITIVE_INFINITY) return
+    const next = count + MORE_CARDS
+    const show = () => setCount(next < total ? next : Number.POSITIVE_INFINITY)
+    const request = requestIdleCallback(show, { timeout: IDLE_WITHIN_MS })
+    return () => cancelIdleCallback(request)
+  }, [count, total])
+  return count
 }

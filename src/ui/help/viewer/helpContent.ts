@@ -2,8 +2,9 @@
 import { createContext, use } from 'react'
 import type { HelpBundle, HelpGuide } from '../../../shared/help/bundle.ts'
 import type { HelpSearchEntry } from '../../../shared/help/entries.ts'
-import { createHelpSearch, type HelpSearch } from '../../../shared/help/search.ts'
+import { type HelpSearch, prepareHelpSearch } from '../../../shared/help/search.ts'
 import type { HelpTarget } from '../../foundation/guides/useHelp.ts'
+import { doAtOnce, doInSlices } from '../../foundation/longLists/slices.ts'
 import { sanitizeGuideHtml } from '../../markdown/sanitize.ts'
 
 export interface HelpContent extends HelpBundle {
@@ -36,7 +37,7 @@ async function load(): Promise<HelpContent> {
   const pages = new Map<HelpGuide, string>()
   return {
     ...bundle,
-    search: createHelpSearch(entries).search,
+    search: searchOf(entries),
     guide: (slug) => bySlug.get(slug),
     neighbours(guide) {
       const place = guides.indexOf(guide)
@@ -47,6 +48,20 @@ async function load(): Promise<HelpContent> {
       pages.set(guide, page)
       return page
     },
+  }
+}
+
+/** It is put together beside what the person reads; whoever searches before that waits for the rest. */
+function searchOf(entries: readonly HelpSearchEntry[]): HelpSearch['search'] {
+  const work = prepareHelpSearch(entries)
+  let made: HelpSearch | undefined
+  const stop = doInSlices(work, (search) => {
+    made = search
+  })
+  return (...asked) => {
+    stop()
+    made ??= doAtOnce(work)
+    return made.search(...asked)
   }
 }
 
