@@ -52,6 +52,7 @@ import type {
   AuthorDirectory,
   JoinAnswer,
   LibraryMember,
+  MemberListSide,
   Raters,
   RequestView,
   RestoreAnswer,
@@ -259,6 +260,8 @@ export interface ApiAnswers {
   'GET /libraries/:id/sync': SyncStatus
   'POST /libraries/:id/sync': SyncStatus
   'POST /libraries/:id/resync': SyncStatus
+  'GET /libraries/:id/lists': MemberListSide[]
+  'POST /libraries/:id/lists/:list/choose': SyncStatus
   'POST /libraries/:id/copy-unshared': ImportSummary
   'POST /libraries/:id/issues/:code/:key/dismiss': SyncStatus
   'GET /libraries/:id/invite': { invite: string }

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { bringTogether } from '../../src/main/sync/folder/testCopies.ts'
 import type { Block, Library, Profile } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
+import { Pc } from '../support/pc.ts'
 
 function cloudFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
@@ -195,4 +197,56 @@ test('a library that goes leaves its texts in one’s own prompts, and says in w
   const path = `/prompts/${prompts[0]!.id}/resolve`
   const { body } = await backEnd.request<{ text: string }>('renderer', 'GET', path)
   assert.equal(body.text, 'Calm')
+})
+
+test('where a stolen computer has removed the desk at the same moment, its owner chooses', async (t) => {
+  const id = 'local'
+  const laptop = await Pc.start('Ana')
+  t.after(() => laptop.stop())
+  const location = join(cloudFolder(t), 'Brindlewick - Personal')
+  const away = `${location} (away)`
+  const { page } = await openApp(t, {
+    async prepare(backEnd) {
+      const desk = Pc.of(backEnd)
+      const putOut = async (pc: Pc, other: Pc) => {
+        const deviceIds = [await other.deviceId()]
+        await pc.ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds })
+      }
+      await desk.ask('POST /libraries/:id/connect', { id }, { location, createFolder: true })
+      const { file, code } = await desk.ask('GET /identity/pending-kit')
+      await desk.ask('POST /identity/kit-confirmed')
+      await laptop.ask('POST /libraries/restore', {}, { location, kit: { file, code } })
+      const toDesk = { deviceId: await desk.deviceId() }
+      await laptop.ask('POST /libraries/:id/approving-pc', { id }, toDesk)
+      await desk.ask('POST /sync/now')
+
+      cpSync(location, away, { recursive: true })
+      await laptop.ask('POST /libraries/:id/folder', { id }, { location: away })
+      await laptop.ask('POST /libraries/:id/approving-pc/kit', { id }, { kit: { file, code } })
+      await putOut(laptop, desk)
+      await putOut(desk, laptop)
+      bringTogether(away, location)
+      await desk.ask('POST /sync/now')
+    },
+  })
+  await press(page, /^Notifications/)
+  await press(page, 'Choose a list')
+  const dialog = page.getByRole('dialog', { name: 'Who is in Personal?' })
+  await dialog.getByRole('radio', { checked: true }).waitFor()
+  await press(page, 'Follow this list')
+  await dialog.waitFor({ state: 'detached' })
+
+  // The wrong list, and back.
+  await openSharing(page)
+  const removed = page.getByText('This computer isn’t in this library.')
+  for (const state of ['visible', 'detached'] as const) {
+    await press(page, 'Manage Personal')
+    await press(page, 'Choose again…')
+    await dialog.getByRole('radio', { checked: false }).click()
+    await press(page, 'Follow this list')
+    await dialog.waitFor({ state: 'detached' })
+    await press(page, 'Manage Personal')
+    await removed.waitFor({ state })
+    await press(page, 'Close')
+  }
 })

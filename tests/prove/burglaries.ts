@@ -5,10 +5,12 @@
  */
 
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { readFileHeader } from '../../src/main/backup/retention.ts'
+import { bringTogether } from '../../src/main/sync/folder/testCopies.ts'
+import { approvalCode } from '../../src/shared/approvalCode.ts'
 import type { KitInput, RecoveryKit } from '../../src/shared/schemas/kits.ts'
 import { Pc } from '../support/pc.ts'
 
@@ -74,6 +76,23 @@ class Home {
     rmSync(this.#folder, { recursive: true })
   }
 
+  /** What it does stays on it until its cloud folders catch up. */
+  async cutOff(pc: Pc) {
+    for (const { id, location } of this.own) {
+      cpSync(location, awayFrom(location), { recursive: true })
+      await pc.ask('POST /libraries/:id/folder', { id }, { location: awayFrom(location) })
+    }
+  }
+
+  async catchUp(pc: Pc) {
+    const libraries = await pc.ask('GET /libraries')
+    for (const { id, location } of this.own) {
+      bringTogether(awayFrom(location), location)
+      if (!libraries.some((library) => library.id === id)) continue
+      await pc.ask('POST /libraries/:id/folder', { id }, { location })
+    }
+  }
+
   async #found(pc: Pc, name: string): Promise<Shared> {
     const id = name === PERSONAL ? name : (await pc.ask('POST /libraries', {}, { name })).id
     const location = join(this.#folder, `Brindlewick - ${name}`)
@@ -93,7 +112,10 @@ class Home {
 
 const asked = ({ location, invite }: Shared) => ({ location, ...(invite && { invite }) })
 const kitOf = ({ file, code }: RecoveryKit): KitInput => ({ file, code })
+const awayFrom = (location: string) => `${location} (away)`
 const sync = (pc: Pc) => pc.ask('POST /sync/now')
+
+const kitMadeOn = async (pc: Pc) => kitOf(await pc.ask('POST /identity/kit'))
 
 const takeOver = (pc: Pc, { id }: Shared, kit: KitInput) =>
   pc.ask('POST /libraries/:id/approving-pc/kit', { id }, { kit })
@@ -103,13 +125,14 @@ async function newKeys(pc: Pc): Promise<KitInput> {
 }
 
 /** As "Remove and replace keys" does. */
-async function remove(pc: Pc, { id }: Shared, stolen: Pc): Promise<KitInput> {
-  await pc.ask(
-    'POST /libraries/:id/devices/revoke',
-    { id },
-    { deviceIds: [await stolen.deviceId()] },
-  )
+async function remove(pc: Pc, library: Shared, stolen: Pc): Promise<KitInput> {
+  await putOut(pc, library, stolen)
   return newKeys(pc)
+}
+
+async function putOut(pc: Pc, { id }: Shared, other: Pc) {
+  const deviceIds = [await other.deviceId()]
+  await pc.ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds })
 }
 
 const restore = (pc: Pc, library: Shared, kit: KitInput) =>
@@ -140,6 +163,24 @@ const BURGLARIES = {
     await sync(office)
     await home.joinChoir(office)
     return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
+  },
+  async 'a laptop that deletes a library before its cloud folder has caught up'(home: Home) {
+    const { desk, laptop, own } = home
+    await home.cutOff(laptop)
+    for (const library of own) await takeOver(laptop, library, await kitMadeOn(laptop))
+    await laptop.ask('POST /libraries/:id/delete-for-everyone', { id: own[1].id })
+    const kit = await remove(desk, own[0], laptop)
+    await home.catchUp(laptop)
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop that also removes the desk there'(home: Home) {
+    const { desk, laptop, own } = home
+    await home.cutOff(laptop)
+    for (const library of own) await takeOver(laptop, library, await kitMadeOn(laptop))
+    await putOut(laptop, own[0], desk)
+    const kit = await remove(desk, own[0], laptop)
+    await home.catchUp(laptop)
+    return { at: desk, stolen: [laptop], kit }
   },
   async 'the approving computer'({ desk, laptop, own, kit }: Home) {
     await takeOver(laptop, own[0], kit)
@@ -194,6 +235,7 @@ export async function playBurglary(name: Burglary) {
     await home.moveIn()
     const outcome = await BURGLARIES[name](home)
     await everybodyLooks(home, outcome)
+    await chooseLists(home, outcome)
     await askFriend(home, outcome)
     await everybodyLooks(home, outcome)
     await checkOwner(home, outcome)
@@ -209,6 +251,19 @@ async function everybodyLooks({ pcs }: Home, { stolen }: Outcome) {
   const everybody = new Set([...stolen, ...pcs])
   for (let round = 0; round < 2; round++) {
     for (const pc of everybody) await sync(pc)
+  }
+}
+
+/** Where two lists contradict each other, the person knows which computer was stolen. */
+async function chooseLists({ own }: Home, { at, stolen }: Outcome) {
+  const codes = await Promise.all(stolen.map(async (pc) => approvalCode(await pc.deviceId())))
+  for (const { id } of own) {
+    if (!(await at.notices(id)).some(({ code }) => code === 'two-lists')) continue
+    const lists = await at.ask('GET /libraries/:id/lists', { id })
+    const { id: list } = lists.find(({ removed }) =>
+      removed.some((pc) => codes.some((code) => pc.startsWith(code.slice(0, 4)))),
+    )!
+    await at.ask('POST /libraries/:id/lists/:list/choose', { id, list })
   }
 }
 
@@ -263,7 +318,8 @@ async function checkOwner({ own, choir }: Home, { at, stolen }: Outcome) {
     assert.ok(!stolenIds.some((deviceId) => inside.includes(deviceId)), `${id}: the thief is in`)
     assert.equal(keysRetired, false, id)
     await at.ask('POST /blocks', { libraryId: id }, { type: 'Task', name: 'secret', content: id })
-    const problems = (await at.notices(id)).map(({ title }) => title)
+    const toDo = (await at.notices(id)).filter(({ kind }) => kind === 'action')
+    const problems = toDo.map(({ title }) => title)
     assert.deepEqual(problems, [], id)
   }
   for (const { id } of own) {

@@ -11,6 +11,7 @@ import {
 import { OpError } from '../../src/main/sync/members/applyOps.ts'
 import { advanceChain } from '../../src/main/sync/members/chain.ts'
 import { openEpochKeys } from '../../src/main/sync/members/epochKeys.ts'
+import { followersIn, openForks } from '../../src/main/sync/members/forks.ts'
 import type { MemberListOp } from '../../src/main/sync/members/operations.ts'
 import { decryptPrivate } from '../../src/main/sync/members/privatePart.ts'
 import {
@@ -34,6 +35,7 @@ import {
   type TestPerson,
 } from '../../src/main/sync/members/testTeam.ts'
 import { wellFormed } from '../../src/main/sync/members/wellFormed.ts'
+import { compareCodeUnits } from '../../src/shared/compareCodeUnits.ts'
 import { Random } from '../support/random.ts'
 
 /**
@@ -116,12 +118,13 @@ async function playHistory(random: Random) {
   }
 }
 
-/** As the application does it, with a person who re-syncs as soon as they are asked to. */
+/** As the application does it, with a person who re-syncs and chooses as soon as they are asked to. */
 async function pass(lib: LibraryContext, pc: Pc) {
   for (;;) {
     const advanced = await advanceChain({
       lib,
       deviceId: pc.keys.deviceId,
+      personId: pc.person?.keys.personId ?? null,
       held: pc.chain,
       known: pc.seen.values(),
       files: Array.from(pc.files, (record) => ({
@@ -131,10 +134,26 @@ async function pass(lib: LibraryContext, pc: Pc) {
     })
     pc.chain = advanced.chain
     pc.seen = advanced.seen
-    if (!advanced.stranded?.resync) return
-    pc.chain = []
-    pc.seen = new Map()
+    if (advanced.stranded?.resync) {
+      pc.chain = []
+      pc.seen = new Map()
+    } else if (!choose(pc)) return
   }
+}
+
+/** All come to the same side, once they know of all. False where there is nothing to choose. */
+function choose(pc: Pc): boolean {
+  for (const { before, versions, isForPeople } of openForks(
+    pc.chain,
+    followersIn(pc.seen.values()),
+  )) {
+    const [chosen] = versions.toSorted((a, b) => compareCodeUnits(versionHash(a), versionHash(b)))
+    const followed = pc.chain[before.version]
+    if (!isForPeople || (followed && versionHash(followed) === versionHash(chosen))) continue
+    pc.chain = [...pc.chain.slice(0, before.version), chosen]
+    return true
+  }
+  return false
 }
 
 /** Null when this computer may not sign, or the list allows no such change. */
@@ -173,8 +192,14 @@ function randomOps(
   const { memberId } = person
   const { deviceId } = random.pick(person.pcs)
   const asCopy = random.chance(0.5) ? { asCopy: true as const } : {}
+  const [heir] = person.pcs.filter((pc) => pc.deviceId !== deviceId)
   return [
-    random.pick<() => MemberListOp>([
+    random.pick<() => MemberListOp | MemberListOp[]>([
+      // Whoever takes the approving role may put out who had it.
+      () => [
+        { type: 'hand-approving', deviceId: heir.deviceId },
+        { type: 'revoke-device', deviceId, ...asCopy },
+      ],
       () => ({ type: 'rename', name: String(random.next()) }),
       () => addMember(lib, newPerson(), 'editor'),
       () => attachPc(lib, person, addPc()),
@@ -184,5 +209,5 @@ function randomOps(
       () => ({ type: 'set-role', memberId, role: random.pick(['owner', 'reader']) }),
       () => resetIdentity(lib, person, newPerson().keys, random.pick(person.pcs)),
     ])(),
-  ]
+  ].flat()
 }

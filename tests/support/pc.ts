@@ -18,6 +18,11 @@ export class Pc {
     return pc
   }
 
+  /** One that a page shows, too. */
+  static of(backEnd: BackEnd): Pc {
+    return new Pc(backEnd)
+  }
+
   /** Ids that the path doesn't name stand in the query. Whatever is refused fails the test. */
   async ask<Route extends ApiRoute>(
     route: Route,

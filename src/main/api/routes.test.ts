@@ -187,7 +187,7 @@ test('a library that is off for AI apps does not exist for them', async (t) => {
   assert.equal(await ask('mcp', `GET /blocks/${block.id}`), 'Block not found')
   assert.equal(await ask('mcp', `GET /blocks?libraryId=${id}`), 'Library not found')
   assert.equal(await ask('mcp', `GET /raters/block/${block.id}`), 'Not found')
-  for (const what of ['sync', 'members', 'invite', 'devices/x/vouched']) {
+  for (const what of ['sync', 'members', 'invite', 'lists', 'devices/x/vouched']) {
     assert.equal(await ask('mcp', `GET /libraries/${id}/${what}`), 'Library not found', what)
   }
   const own = await create<Block>(api, '/blocks', BLOCK)

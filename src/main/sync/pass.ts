@@ -3,7 +3,7 @@
 import type { SyncStatus } from '../../shared/schemas/sharing.ts'
 import { getLibrary, setLibraryConnected } from '../storage/libraries.ts'
 import { getSyncStatus } from './answers/syncStatus.ts'
-import { loadContext } from './folder/context.ts'
+import { loadContext, myActiveEntry } from './folder/context.ts'
 import { withLock } from './folder/lock.ts'
 import { mayMissVersion, type PassContext, type PassNotes } from './folder/passContext.ts'
 import { LocationError } from './host.ts'
@@ -100,13 +100,17 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
 
 /**
  * Before whatever changes the member list or leaves it: a pass, and a refusal if this computer can't
- * know the newest version now.
+ * know the newest version now, or has to choose one. `toComeIn`: that is done later, too.
  */
-export async function freshRead(ctx: PassContext) {
+export async function freshRead(ctx: PassContext, { toComeIn = false } = {}) {
   if (!ctx.location) return
   const notes = await runPass(ctx)
   const { deletedBy, isOtherLibrary, offline, isFull } = notes
   if (deletedBy !== null) throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
+  if (ctx.isDisputed && myActiveEntry(ctx)) {
+    if (toComeIn) return
+    throw new SyncError(409, SYNC_MESSAGES.chooseListFirst(ctx.library), 'CHOOSE_LIST')
+  }
   if (isFull) throw new SyncError(503, SYNC_MESSAGES.folderFull, 'OFFLINE')
   if (offline || !ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
   if (isOtherLibrary) throw new SyncError(409, SYNC_MESSAGES.folderMismatch, 'FOLDER_MISMATCH')

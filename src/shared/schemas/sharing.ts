@@ -119,6 +119,18 @@ export type MemberDevice = {
   olderApp: boolean
 }
 
+/** One of several lists of who is in a library, of which people choose the one to follow. */
+export type MemberListSide = {
+  id: string
+  /** The labels of the computers that were removed there. */
+  removed: string[]
+  /** The one that approves changes there. */
+  approvingPc: string | null
+  isFollowed: boolean
+  /** There, the library was deleted for everyone. */
+  isDeleted: boolean
+}
+
 /** How a request was judged; "new-kit" is a member's reset from a computer that is in already. */
 export type RequestOutcome =
   | 'invalid'

@@ -8,6 +8,7 @@ import { JoinLibraryDialog } from './JoinLibraryDialog.tsx'
 import { RecoveryKitDialog } from './kits/RecoveryKitDialog.tsx'
 import { RejoinWithKitDialog } from './kits/RejoinWithKitDialog.tsx'
 import { RestoreWithKitDialog } from './kits/RestoreWithKitDialog.tsx'
+import { ChooseListDialog } from './manage/ChooseListDialog.tsx'
 import { LibraryManageDialog } from './manage/LibraryManageDialog.tsx'
 import { PersonalSyncDialog } from './PersonalSyncDialog.tsx'
 import { ReviewRequestDialog } from './requests/ReviewRequestDialog.tsx'
@@ -48,6 +49,8 @@ function LibraryDialog({ request, onClose }: LibraryDialogProps) {
       return <RecoveryKitDialog mode={request.mode} made={request.kit} onClose={onClose} />
     case 'review':
       return <ReviewRequestDialog item={request.item} onClose={onClose} />
+    case 'choose-list':
+      return <ChooseListDialog libraryId={request.libraryId} onClose={onClose} />
     case 'manage':
       return <LibraryManageDialog libraryId={request.libraryId} onClose={onClose} />
   }

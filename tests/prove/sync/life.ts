@@ -191,6 +191,7 @@ export class Life {
     const standing = await this.#standing(pc)
     const has = (code: string) => standing?.status.issues.some((issue) => issue.code === code)
     if (has('stranded')) await this.#flow(pc, round, 'resyncLibrary', this.#id)
+    else if (has('two-lists')) await this.#flow(pc, round, 'chooseSameList', this.#id)
     else if (has('clone')) {
       const isBack = await this.#rejoin(pc, round)
       // With a lost computer went the kit.

@@ -24,6 +24,7 @@ import { inviteLine } from '../../../src/main/sync/flows/invite.ts'
 import { joinLibrary } from '../../../src/main/sync/flows/join.ts'
 import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../../../src/main/sync/flows/kits.ts'
 import { stopSyncingHere } from '../../../src/main/sync/flows/leave.ts'
+import { chooseList, listsToChoose } from '../../../src/main/sync/flows/lists.ts'
 import {
   handApprovingRole,
   removeMember,
@@ -122,6 +123,7 @@ const FLOWS = {
   makeNewRecoveryKit,
   rejoinWithNewKeys,
   resyncLibrary,
+  chooseSameList,
   putInNewFolder,
   chooseFolderAgain,
   stopSyncingHere,
@@ -131,6 +133,12 @@ const FLOWS = {
 } satisfies Record<string, (...args: never[]) => unknown>
 
 export type Flows = typeof FLOWS
+
+/** People have talked to each other before they choose. */
+async function chooseSameList(libraryId: string) {
+  const ids = listsToChoose(libraryId).map(({ id }) => id)
+  await chooseList(libraryId, ids.sort()[0])
+}
 
 /** A refusal is an answer; anything else that fails is a fault. */
 export async function flow(

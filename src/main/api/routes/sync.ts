@@ -25,6 +25,7 @@ import { inviteLine } from '../../sync/flows/invite.ts'
 import { joinLibrary } from '../../sync/flows/join.ts'
 import { takeApprovingRoleWithKit } from '../../sync/flows/kits.ts'
 import { deleteForEveryone, stopSyncingHere } from '../../sync/flows/leave.ts'
+import { chooseList, listsToChoose } from '../../sync/flows/lists.ts'
 import {
   handApprovingRole,
   removeMember,
@@ -60,6 +61,14 @@ export const syncRoutes = [
   }),
   route('POST', '/libraries/:id/resync', {}, async ({ id }) => {
     await resyncLibrary(id)
+    return getSyncStatus(id)
+  }),
+  route('GET', '/libraries/:id/lists', {}, ({ id }) => {
+    assertVisible(id)
+    return listsToChoose(id)
+  }),
+  route('POST', '/libraries/:id/lists/:list/choose', {}, async ({ id, params }) => {
+    await chooseList(id, params.list)
     return getSyncStatus(id)
   }),
   route('POST', '/libraries/:id/copy-unshared', {}, async ({ id }) => {

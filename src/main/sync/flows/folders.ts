@@ -120,14 +120,18 @@ export async function resyncLibrary(libraryId: string) {
     // Some of the member list may be nowhere but here: the pass puts it back first.
     await freshRead(ctx)
     withTransaction(getDb(), () => {
-      const { member_id: memberId } = ctx.row
-      if (memberId !== null) writeSetting(resyncSetting(libraryId), memberId)
+      noteMember(ctx)
       forgetWhatWasRead(getDb(), libraryId, { keepChain: false })
       patchRow(ctx, { member_id: null })
     })
   })
   await statusAfterPass(libraryId)
   await finishResync(libraryId)
+}
+
+/** Before this computer takes the member list anew. */
+export function noteMember({ libraryId, row }: PassContext) {
+  if (row.member_id !== null) writeSetting(resyncSetting(libraryId), row.member_id)
 }
 
 /**

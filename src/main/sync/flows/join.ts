@@ -7,7 +7,7 @@ import { getDb } from '../../storage/database.ts'
 import { ensureIdentity } from '../../storage/identity.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
-import { headOf, loadContext, requireHead } from '../folder/context.ts'
+import { headOf, loadContext, myActiveEntry, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
@@ -93,7 +93,8 @@ async function askToJoin(libraryId: string, input: Asking): Promise<JoinAnswer |
         note: requestNoteFor(headOf(ctx), name),
         now: now(),
       })
-      await sendRequest(ctx, request)
+      // Where there are two lists, one that was in before chooses first.
+      if (!ctx.isDisputed || !myActiveEntry(ctx)) await sendRequest(ctx, request)
       const { deviceId } = device
       return { libraryId, approvalCode: approvalCode(deviceId), pc: ownPcLabel(deviceId) }
     }),

@@ -19,6 +19,7 @@ import { newPersonKeys, wipePerson } from '../format/keys.ts'
 import { kitFileName, makeRecoveryKit, type SuppliedKit } from '../format/kits.ts'
 import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead, runPass } from '../pass.ts'
+import { assertFollowsList } from '../records/disputes.ts'
 import { signsFor, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { tellOfPerson, withKeysKnownThere } from '../records/tellOfPerson.ts'
 import { loadDeviceKeys, lostDeviceId } from '../store/deviceKeys.ts'
@@ -44,6 +45,7 @@ export async function takeApprovingRoleWithKit(libraryId: string, kit: SuppliedK
     withFolderOf(libraryId, async () => {
       const person = requirePerson(given)
       const ctx = loadContext(libraryId)
+      ctx.kitOf = person.personId
       await freshRead(ctx)
       requireHead(ctx)
       if (!amPrimary(ctx)) throw new SyncError(403, SYNC_MESSAGES.notPrimary, 'NOT_PRIMARY')
@@ -185,6 +187,7 @@ function assertNoKitServes(ctx: PassContext) {
 async function assertLetIn(libraryId: string) {
   await withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
+    assertFollowsList(ctx)
     if (!ctx.row.pending_request || myActiveEntry(ctx)) return
     const { offline } = await runPass(ctx)
     if (offline || myEntry(ctx)) return

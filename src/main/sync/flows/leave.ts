@@ -17,6 +17,7 @@ import { ownPagesStand } from '../pages/selfCheck.ts'
 import { copyHome } from '../pages/unshared.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { clearDeletedFolder, takeOffDeletedLibrary } from '../records/deletedLibraries.ts'
+import { disputeOf } from '../records/disputes.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
 import { undecidedFork } from '../records/undecidedFork.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -80,7 +81,7 @@ function isAlone(ctx: PassContext): boolean {
  */
 function leaveAlone(ctx: PassContext) {
   const { libraryId, syncId, device } = ctx
-  const isDisputed = undecidedFork(ctx) !== null
+  const isDisputed = undecidedFork(ctx) !== null || disputeOf(ctx) !== null
   giveUpFolder(libraryId, () => {
     if (isDisputed) noteLeftPersonal(syncId, device.deviceId)
   })

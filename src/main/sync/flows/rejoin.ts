@@ -146,6 +146,7 @@ async function unlessDeleted<Result>(work: () => Promise<Result>): Promise<Resul
 async function saveWork(libraryId: string, kit: PersonKeys | null): Promise<Place> {
   return withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
+    ctx.kitOf = kit?.personId ?? null
     await freshRead(ctx)
     const me = myEntry(ctx)
     if (me) await restorePinnedPages(ctx, me)
@@ -165,6 +166,7 @@ async function comeBack(
   return withFolderOf(libraryId, async () => {
     beginAnew(libraryId)
     const ctx = loadContext(libraryId)
+    ctx.kitOf = hasKit && person ? person.personId : null
     await freshRead(ctx)
     const head = requireHead(ctx)
     const device = devicePublic(ctx.device)

@@ -5,7 +5,7 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { LibraryRestoreInput, RestoreAnswer } from '../../../shared/schemas/sharing.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
-import { headOf, loadContext, privateOf, requireHead } from '../folder/context.ts'
+import { headOf, loadContext, myActiveEntry, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
@@ -57,7 +57,8 @@ function assertRestorable({ libraryId, file }: SharedLibrary) {
 }
 
 async function comeBack(ctx: PassContext, given: PersonKeys): Promise<RestoreAnswer> {
-  await freshRead(ctx)
+  ctx.kitOf = given.personId
+  await freshRead(ctx, { toComeIn: true })
   requireHead(ctx)
   return withKeysKnownThere(ctx, given, (person) => comeBackWith(ctx, person))
 }
@@ -69,6 +70,9 @@ async function comeBackWith(ctx: PassContext, person: PersonKeys): Promise<Resto
   const { libraryId, syncId, now } = ctx
   const { deviceId } = ctx.device
   const answer = { libraryId, approvalCode: approvalCode(deviceId) }
+  // It was in before there were two lists.
+  const isIn = ctx.isDisputed && myActiveEntry(ctx) !== null
+  if (isIn) return { ...answer, pc: ownPcLabel(deviceId), approved: true }
   if (member.memberId !== headOf(ctx)!.primaryOwner) {
     const request = makeRequest({
       device: ctx.device,
@@ -98,7 +102,10 @@ function requireMember(ctx: PassContext, { personId }: PersonKeys): MemberEntry 
       ? new SyncError(409, SYNC_MESSAGES.waitingForRecord, 'WAITING_FOR_RECORD')
       : new SyncError(403, SYNC_MESSAGES.wrongKit, 'WRONG_KIT')
   }
-  if (identityRetired(member)) throw new SyncError(403, SYNC_MESSAGES.kitRetired, 'KIT_RETIRED')
+  // Where two lists contradict each other, it would make a third.
+  const isOutdated = ctx.isDisputed && member.memberId === headOf(ctx)!.primaryOwner
+  if (identityRetired(member) || isOutdated)
+    throw new SyncError(403, SYNC_MESSAGES.kitRetired, 'KIT_RETIRED')
   return member
 }
 

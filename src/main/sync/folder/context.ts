@@ -43,6 +43,8 @@ export function loadContext(libraryId: string, device = loadDeviceKeys()): PassC
     chain: loadChain(libraryId),
     keys: loadEpochKeys(libraryId),
     writable: false,
+    kitOf: null,
+    isDisputed: false,
   }
 }
 

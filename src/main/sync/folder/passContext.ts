@@ -27,6 +27,10 @@ export type PassContext = {
   keys: EpochKeys
   /** Whether the folder can be written to; the helpers that write ask it, so nobody else has to. */
   writable: boolean
+  /** Whose kit was opened for this: where two lists disagree, who comes in follows the one that knows it. */
+  kitOf: string | null
+  /** Several lists follow on the newest one here, and people have to choose: nothing is signed until then. */
+  isDisputed: boolean
 }
 
 /** What a pass has met, for the steps after it and for its caller. */

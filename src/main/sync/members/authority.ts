@@ -8,7 +8,7 @@
 
 import type { LibraryRole } from '../../../shared/items.ts'
 import { type MemberListRecord, type VerifiedBoundary, versionHash } from '../format/records.ts'
-import { resolveFork } from './forks.ts'
+import { decideFork, followersIn } from './forks.ts'
 import { deviceIsActive, findDevice } from './record.ts'
 
 /** An acknowledgement, a rating or favourite mark, or what a change does to an item. */
@@ -110,8 +110,9 @@ export function standingOf(
   if (!branch) return { standing: 'chain', forkEpoch }
   const next = chain[record.version]
   if (!next) return { standing: 'ahead', forkEpoch }
-  const standing = resolveFork(record, [next, branch]) === branch ? 'winning' : 'losing'
-  return { standing, forkEpoch }
+  const followers = followersIn(held.values())
+  const counting = decideFork(record, followers.get(versionHash(record))!, followers)
+  return { standing: counting === branch ? 'winning' : 'losing', forkEpoch }
 }
 
 /** A version's place on a chain is its number. */

@@ -69,6 +69,7 @@ test('nothing held and nothing there', async () => {
     abandoned: null,
     dropped: [],
     stranded: null,
+    isDisputed: false,
     isCopied: false,
     rePut: [],
     decoys: [],
@@ -142,7 +143,7 @@ test('the person’s own key wins over the computer that usually signs', async (
   ])
 })
 
-test('who takes away the other’s authority wins, unless both do', async () => {
+test('who takes away the other’s authority wins', async () => {
   const revoked = sign(head, byPc(approving), resetIdentity(lib, ana, newPerson().keys, approving))
   const demoted = sign(
     head,
@@ -155,18 +156,48 @@ test('who takes away the other’s authority wins, unless both do', async () => 
     const { chain } = await advance([first, head], [winner, byOwner])
     assert.equal(chain[2].signature, winner.record.signature)
   }
+})
 
-  const copy = { type: 'revoke-device', deviceId: approving.deviceId, asCopy: true } as const
-  const both = sign(
+test('where both do, a computer stays on its side, and a new one follows who knows its kit', async () => {
+  const keys = newPerson().keys
+  const byDesk = sign(head, byPc(approving), resetIdentity(lib, ana, keys, approving))
+  const byKit = sign(
     head,
     byPerson(ana),
     { type: 'hand-approving', deviceId: second.deviceId },
-    copy,
+    { type: 'revoke-device', deviceId: approving.deviceId },
   )
-  assert.equal(
-    (await advance([first, head], [revoked, both])).chain[2].signature,
-    both.record.signature,
-  )
+  const both = [byDesk, byKit]
+  const off = await advance([first, head], both)
+  assert.deepEqual([off.chain.length, off.isDisputed, off.notices], [2, true, []])
+  for (const [side, personId] of [
+    [byDesk, keys.personId],
+    [byKit, ana.keys.personId],
+  ] as const) {
+    const stayed = await advance([first, head, side], both)
+    assert.deepEqual([stayed.chain[2], stayed.stranded], [side.record, null])
+    const newcomer = { deviceId: newPc().deviceId, kitOf: personId }
+    const { chain, isDisputed } = await advance([first, head], both, newcomer)
+    assert.deepEqual([chain[2].signature, isDisputed], [side.record.signature, false])
+  }
+})
+
+test('the approving role is given up for a side that has the keys which this computer holds', async () => {
+  const { deviceId } = second
+  const taken = sign(head, byPerson(ana), { type: 'hand-approving', deviceId })
+  const phone = newPc()
+  const attached = sign(head, byPc(approving), attachPc(lib, ana, phone))
+  const removed = sign(attached, byPc(approving), {
+    type: 'revoke-device',
+    deviceId: phone.deviceId,
+  })
+  const replaced = sign(head, byPc(approving), resetIdentity(lib, ana, newPerson().keys, approving))
+  const { personId } = ana.keys
+  const given = await advance([first, head, taken], [attached, removed], { personId })
+  assert.deepEqual([given.abandoned, given.chain.length], [taken.record, 4])
+  const kept = await advance([first, head, taken], [replaced], { personId })
+  const newKeysOf = approving.deviceId
+  assert.deepEqual([kept.abandoned, kept.stranded], [null, { version: 3, resync: true, newKeysOf }])
 })
 
 test('two versions by the same key leave everybody where they were', async () => {

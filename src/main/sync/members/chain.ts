@@ -3,7 +3,8 @@
  * those in the folder. Every computer comes to the same chain without asking the others.
  *
  * One that follows a version which the others drop stays there until its person re-syncs. Only a
- * version of its own is given up at once, since it can be signed again on top of the winner.
+ * version of its own is given up at once, since it can be signed again on top of the winner. Where only
+ * people can decide, whoever follows one side stays there, and everybody else follows none.
  */
 
 import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
@@ -18,8 +19,8 @@ import {
 } from '../format/records.ts'
 import { inSlices } from '../slices.ts'
 import type { IssueCode } from '../texts/issues.ts'
-import { resolveFork } from './forks.ts'
-import { findDevice } from './record.ts'
+import { decideFork, newKeysComputer, sideOf } from './forks.ts'
+import { approvingDeviceOf, findDevice, memberById } from './record.ts'
 import { wellFormed } from './wellFormed.ts'
 
 /** A record file that is new, or not as it was. */
@@ -35,6 +36,10 @@ type ChainInput = {
   lib: LibraryContext
   /** This computer's id; null: nothing counts as signed here. */
   deviceId: string | null
+  /** The person whose keys this computer holds. */
+  personId?: string | null
+  /** Whose kit was opened to come in: where only people can decide, this computer follows who knows it. */
+  kitOf?: string | null
   /** The chain so far, from version 1. */
   held: readonly MemberListRecord[]
   /** What else passed the rules in earlier passes. */
@@ -63,9 +68,12 @@ export type ChainAdvance = {
   waiting: Map<string, string>
   /**
    * The first held version that other computers drop, and whether this computer
-   * is still a member after re-syncing; else it asks again.
+   * is still a member after re-syncing; else it asks again. `newKeysOf` is the computer that has replaced
+   * there the keys which this one holds: it may be a thief's.
    */
-  stranded: { version: number; resync: boolean } | null
+  stranded: { version: number; resync: boolean; newKeysOf?: string } | null
+  /** Only people can decide which of several versions over the last one counts. */
+  isDisputed: boolean
   /** Two versions were signed over the same one with this computer's key: a copy of it has signed, too. */
   isCopied: boolean
 }
@@ -79,8 +87,8 @@ export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {
   const tree = treeOf(sound)
 
   const chain = [...input.held]
-  const settled = settleHeldForks(chain, tree, input.deviceId, notices)
-  extendChain(chain, tree, input.deviceId, notices)
+  const settled = settleHeldForks(chain, tree, input, notices)
+  const isDisputed = extendChain(chain, tree, input, notices) === 'people'
   const isCopied = tree.followers
     .values()
     .some((records) => records.filter((record) => isSignedHere(record, input.deviceId)).length > 1)
@@ -89,6 +97,7 @@ export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {
     appended: chain.slice(input.held.length - settled.dropped.length),
     ...settled,
     ...found,
+    isDisputed,
     isCopied,
     seen: tree.seen,
     notices: notices.list(),
@@ -215,7 +224,7 @@ function treeOf(sound: Records): RecordTree {
 function settleHeldForks(
   chain: MemberListRecord[],
   tree: RecordTree,
-  deviceId: string | null,
+  { deviceId, personId = null }: ChainInput,
   notices: Notices,
 ): Pick<ChainAdvance, 'abandoned' | 'dropped' | 'stranded'> {
   let stranded: ChainAdvance['stranded'] = null
@@ -224,16 +233,24 @@ function settleHeldForks(
     if (competitors.length === 0) continue
 
     const previous = index === 0 ? null : chain[index - 1]
-    const winner = previous && resolveFork(previous, [record, ...competitors])
+    const winner = previous && decideFork(previous, [record, ...competitors], tree.followers)
+    if (winner === 'people') continue
     const isDropped = winner !== null && winner !== record
-    if (isDropped && isSignedHere(record, deviceId)) {
+    // Keys that the other side doesn't know may have been replaced there by a thief.
+    const isOwn =
+      isSignedHere(record, deviceId) ||
+      (isDropped &&
+        hasTakenRole(previous!, record, deviceId) &&
+        isOwnersThere(tree, winner, personId))
+    if (isDropped && isOwn) {
       const dropped = chain.splice(index, chain.length, winner)
       notices.add('record-abandoned', recordPath(record))
       return { abandoned: record, dropped, stranded }
     }
     if (isDropped && deviceId !== null && !stranded) {
       const resync = findDevice(previous!, deviceId) !== null || branchLists(tree, winner, deviceId)
-      stranded = { version: record.version, resync }
+      const newKeysOf = replacedBy(tree, winner, personId)
+      stranded = { version: record.version, resync, ...(newKeysOf && { newKeysOf }) }
       if (!resync) notices.add('record-anchored', `version ${record.version}`)
     }
     for (const competitor of competitors) {
@@ -243,20 +260,55 @@ function settleHeldForks(
   return { abandoned: null, dropped: [], stranded }
 }
 
-/** Follows the records that stand on the head, as far as they are clear. */
+/** Took the approving role with the primary owner's kit, though it was in the library before. */
+function hasTakenRole(
+  previous: MemberListRecord,
+  record: MemberListRecord,
+  deviceId: string | null,
+): boolean {
+  if (deviceId === null || record.signer.personId === undefined) return false
+  const wasIn = findDevice(previous, deviceId) !== null
+  return wasIn && approvingDeviceOf(previous) !== deviceId && approvingDeviceOf(record) === deviceId
+}
+
+/** Whether a version, or one that stands on it, has these as the primary owner's keys. */
+function isOwnersThere(
+  tree: RecordTree,
+  version: MemberListRecord,
+  personId: string | null,
+): boolean {
+  return sideOf(version, tree.followers).ends.some(
+    (end) => memberById(end, end.primaryOwner)!.identity.personId === personId,
+  )
+}
+
+/** The computer that has replaced these keys of the primary owner there. */
+function replacedBy(
+  tree: RecordTree,
+  version: MemberListRecord,
+  personId: string | null,
+): string | undefined {
+  const end = sideOf(version, tree.followers).ends.find((end) =>
+    memberById(end, end.primaryOwner)!.formerIdentities.some((keys) => keys.personId === personId),
+  )
+  return end && newKeysComputer(end)?.deviceId
+}
+
+/** Follows the records that stand on the head, as far as they are clear, or until people have to choose. */
 function extendChain(
   chain: MemberListRecord[],
   tree: RecordTree,
-  deviceId: string | null,
+  input: ChainInput,
   notices: Notices,
-) {
+): 'people' | undefined {
   for (;;) {
     const head = chain.at(-1) ?? null
     const candidates = followersOf(tree, head ? versionHash(head) : ZERO64)
     if (candidates.length === 0) return
     const next = head
-      ? nextRecord(head, candidates, tree, deviceId, notices)
-      : firstRecord(candidates, tree, deviceId)
+      ? nextRecord(head, candidates, tree, input, notices)
+      : firstRecord(candidates, tree, input.deviceId)
+    if (next === 'people') return next
     if (!next) {
       notices.add('record-own-fork', `version ${chain.length + 1}`)
       return
@@ -279,10 +331,16 @@ function nextRecord(
   head: MemberListRecord,
   candidates: MemberListRecord[],
   tree: RecordTree,
-  deviceId: string | null,
+  { deviceId, kitOf = null }: ChainInput,
   notices: Notices,
-): MemberListRecord | null {
-  const winner = resolveFork(head, candidates) ?? lettingIn(head, candidates, tree, deviceId)
+): MemberListRecord | 'people' | null {
+  const verdict = decideFork(head, candidates, tree.followers)
+  if (verdict === 'people') {
+    const known = candidates.filter((record) => isOwnersThere(tree, record, kitOf))
+    if (known.length === 1) return known[0]
+    return lettingIn(head, candidates, tree, deviceId) ?? verdict
+  }
+  const winner = verdict ?? lettingIn(head, candidates, tree, deviceId)
   for (const record of candidates) {
     if (record !== winner) notices.add('record-fork', recordPath(record))
   }
@@ -298,7 +356,8 @@ function lettingIn(
 ): MemberListRecord | null {
   if (deviceId === null || findDevice(head, deviceId)) return null
   const listing = listingBranches(tree, candidates, deviceId)
-  return listing.length > 0 ? resolveFork(head, listing) : null
+  const winner = listing.length > 0 ? decideFork(head, listing, tree.followers) : null
+  return winner === 'people' ? null : winner
 }
 
 function listingBranches(

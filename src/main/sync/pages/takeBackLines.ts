@@ -137,7 +137,11 @@ function noteWaiting(ctx: PassContext, { pcs }: ListView): false {
   const issue = listIssues(libraryId).find(
     ({ code, key }) => code === 'gap' && key === device.deviceId,
   )!
-  if (!isOverdue(libraryId, issue.first_seen, now())) return false
+  // This computer cleared them away itself, on a deletion that didn't count in the end.
+  const areGone = getDb()
+    .prepare('SELECT 1 FROM deleted_libraries WHERE library_id = ?')
+    .get(libraryId)
+  if (!areGone && !isOverdue(libraryId, issue.first_seen, now())) return false
   clearIssue(libraryId, 'gap', device.deviceId)
   stopAsCopy(ctx)
   return false

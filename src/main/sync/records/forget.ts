@@ -22,6 +22,8 @@ const LINE_ISSUES: IssueCode[] = [
 ]
 const CHAIN_ISSUES: IssueCode[] = [
   'stranded',
+  'two-lists',
+  'list-chosen',
   'record-fork',
   'record-own-fork',
   'record-anchored',

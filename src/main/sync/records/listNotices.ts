@@ -15,7 +15,7 @@ import {
   memberById,
   memberIsActive,
 } from '../members/record.ts'
-import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
+import { clearIssue, clearIssuesExcept, isOpenAnywhere, raiseIssue } from '../store/issues.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer, sentPcNames } from '../store/pcNames.ts'
 import { heldPersonId } from '../store/personKeys.ts'
@@ -83,11 +83,9 @@ export function noticeReturned(ctx: PassContext, head: MemberListRecord) {
 export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
   const { libraryId, library } = ctx
   const fork = amPrimary(ctx) ? undecidedFork(ctx) : null
-  if (fork?.isFinal) {
-    const pc = fork.settledBy && pcsOf(ctx).label(fork.settledBy)
-    const message = pc
-      ? SYNC_MESSAGES.keysReplacedTwice({ pc, library: library.name })
-      : SYNC_MESSAGES.listsApart(library)
+  if (fork?.settledBy) {
+    const pc = pcsOf(ctx).label(fork.settledBy)
+    const message = SYNC_MESSAGES.keysReplacedTwice({ pc, library: library.name })
     raiseIssue(libraryId, 'record-fork', 'this-device', message)
   } else clearIssue(libraryId, 'record-fork', 'this-device')
   if (fork && !fork.isFinal && fork.signer.personId) {
@@ -114,7 +112,8 @@ function hasKeysOf({ identity, formerIdentities }: MemberEntry): boolean {
 export function noticeLostPcs(ctx: PassContext) {
   const { libraryId, library, device } = ctx
   const head = headOf(ctx)
-  const lost = lostComputers()
+  // Until people have chosen a list, it may be a thief's that says so.
+  const lost = isOpenAnywhere('two-lists') ? new Set<string>() : lostComputers()
   // Those that this computer takes out by itself, once it can.
   const going = amApproving(ctx) ? lostByOwnWord({ onlyHere: true }) : new Set()
   const standing = (myActiveEntry(ctx)?.member.devices ?? []).filter(
@@ -178,7 +177,7 @@ function awayPcs(libraryId: string, head: MemberListRecord) {
   )
 }
 
-function pcsOf(ctx: PassContext) {
+export function pcsOf(ctx: PassContext) {
   const head = headOf(ctx)!
   return pcNamer(ctx.libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
 }

@@ -39,6 +39,8 @@ export async function signOps(
   { evenAsCopy = false } = {},
 ): Promise<MemberListRecord | null> {
   const head = requireHead(ctx)
+  if (ctx.isDisputed)
+    throw new SyncError(409, SYNC_MESSAGES.chooseListFirst(ctx.library), 'CHOOSE_LIST')
   if (person) takeKeysOf(ctx, head, person)
   else assertApproving(ctx)
   if (ctx.row.stopped === 'clone' && !evenAsCopy) {

@@ -25,13 +25,16 @@ import { memberById } from '../members/record.ts'
 import { cachedTags, cacheTag } from '../pages/pageTags.ts'
 import { copyHome } from '../pages/unshared.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
+import { heldPersonId } from '../store/personKeys.ts'
 import { forgetLostChanges, loadSeenRecords, lostChanges, saveChain } from '../store/records.ts'
 import type { IssueCode } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { actOnHead } from './actOnHead.ts'
 import { checkLibraryFile, repairLibraryFile } from './checkLibraryFile.ts'
+import { noteDispute } from './disputes.ts'
 import { forgetWhatWasRead } from './forget.ts'
+import { pcsOf } from './listNotices.ts'
 import { signOps } from './signOps.ts'
 
 const NOTICE_MESSAGES: Partial<Record<IssueCode, string>> = {
@@ -70,6 +73,8 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   const advance = await advanceChain({
     lib,
     deviceId: device.deviceId,
+    personId: heldPersonId(),
+    kitOf: ctx.kitOf,
     held: ctx.chain,
     known: known.values(),
     files,
@@ -98,7 +103,9 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
     saveChain(libraryId, advance.chain, advance.seen.values())
   })
   ctx.chain = advance.chain
+  ctx.isDisputed = advance.isDisputed
   await actOnHead(ctx, before)
+  noteDispute(ctx)
   if (advance.isCopied && ctx.row.stopped === null) stopAsCopy(ctx)
   const { reemit, stopped } = ctx.row
   // A copied computer does so once it has keys of its own, and is in with them.
@@ -172,9 +179,13 @@ async function repairRecords(
   }
 }
 
-function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance) {
+function noteAdvance(ctx: PassContext, advance: ChainAdvance) {
+  const { libraryId, library } = ctx
   for (const { code, key, detail } of advance.notices) {
-    raiseIssue(libraryId, code, key, NOTICE_MESSAGES[code]!, detail)
+    // The approving role isn't taken a second time.
+    const isRole = code === 'record-abandoned' && advance.abandoned?.signer.personId !== undefined
+    const message = isRole ? SYNC_MESSAGES.recordAbandonedDropped : NOTICE_MESSAGES[code]!
+    raiseIssue(libraryId, code, key, message, detail)
   }
   const ownForks = advance.notices.filter(({ code }) => code === 'record-own-fork')
   clearIssuesExcept(libraryId, 'record-own-fork', new Set(ownForks.map(({ key }) => key)))
@@ -182,8 +193,12 @@ function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance)
     raiseIssue(libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
   } else clearIssue(libraryId, 'record-waiting', 'record')
   if (advance.stranded) {
-    const message = SYNC_MESSAGES.stranded({ library: library.name })
-    raiseIssue(libraryId, 'stranded', 'this-device', message)
+    const { newKeysOf } = advance.stranded
+    const pc = newKeysOf && pcsOf(ctx).label(newKeysOf)
+    const message = pc
+      ? SYNC_MESSAGES.strandedByNewKeys({ pc, library: library.name })
+      : SYNC_MESSAGES.stranded({ library: library.name })
+    raiseIssue(libraryId, 'stranded', 'this-device', message, pc ? 'new-keys' : null)
   } else clearIssue(libraryId, 'stranded')
 }
 

@@ -66,7 +66,7 @@ for (const isRemovedHere of [true, false]) {
     assert.ok(!(await sync()).includes('replace-keys'))
     await assert.rejects(takeApprovingRoleWithKit(TEAM, kit), { code: 'WRONG_KIT' })
 
-    // The other copy has done the same meanwhile.
+    // The other copy has done the same meanwhile, but for the new keys.
     const other = newPc()
     const inPlace = nextVersion(lib, before, byPerson(ana), [
       { type: 'revoke-device', deviceId: pc.deviceId, asCopy: true },
@@ -74,9 +74,8 @@ for (const isRemovedHere of [true, false]) {
       { type: 'hand-approving', deviceId: other.deviceId },
     ])
     put(recordPath(inPlace.record), recordFileBytes(inPlace.record))
-    assert.ok((await sync()).includes('replace-keys'))
-    const { file } = await makeNewRecoveryKit({ newIdentity: true })
     assert.ok(!(await sync()).includes('replace-keys'))
+    const { file } = await makeNewRecoveryKit({ newIdentity: true })
     const settled = loadChain(TEAM).at(-1)!
     assert.equal(await headOfNewcomer(root, lib), versionHash(settled))
     const owner = memberById(settled, ana.memberId)!
@@ -129,6 +128,31 @@ test('where the kit was opened on two computers at once, new keys settle it', as
   const settled = loadChain(TEAM).at(-1)!
   assert.equal(await headOfNewcomer(root, lib), versionHash(settled))
   assert.equal(memberById(settled, ana.memberId)!.identity.personId, file.personId)
+})
+
+test('where a thief replaced the keys at the same moment, the approving computer keeps the owner’s', async (t) => {
+  const { lib, ana, head, sign, sync, put } = await openTestFolder(t)
+  const [stolen, office, phone] = [newPc(), newPc(), newPc()]
+  sign([stolen, office, phone].map((pc) => attachPc(lib, ana, pc)))
+  await sync()
+  const keys = newPersonKeys()
+  const remove = ({ deviceId }: { deviceId: string }) =>
+    ({ type: 'revoke-device', deviceId }) as const
+  for (const ops of [
+    [resetIdentity(lib, ana, newPersonKeys(), stolen), remove(phone)],
+    [resetIdentity(lib, ana, keys, office), remove(stolen)],
+  ]) {
+    const { record } = nextVersion(lib, head(), byPerson(ana), ops)
+    put(recordPath(record), recordFileBytes(record))
+  }
+  await sync()
+  const owner = memberById(loadChain(TEAM).at(-1)!, ana.memberId)!
+  assert.equal(owner.identity.personId, keys.personId)
+  const removed = owner.devices.filter(({ revokedIn }) => revokedIn !== null)
+  assert.deepEqual(
+    removed.map(({ deviceId }) => deviceId),
+    [stolen.deviceId],
+  )
 })
 
 /** The list that somebody comes to who sees the folder for the first time. */

@@ -19,6 +19,7 @@ import {
   type ListedDevice,
   memberOfPerson,
 } from '../members/record.ts'
+import { isOpenAnywhere } from '../store/issues.ts'
 import { lostByOwnWord } from '../store/lostComputers.ts'
 import { forgetNewKeys, newKeysToTell, noteNewKeys } from '../store/newKeys.ts'
 import { heldPersonId, loadFormerPersonKeys, loadPersonKeys } from '../store/personKeys.ts'
@@ -45,7 +46,8 @@ async function tell(ctx: PassContext, me: ListedDevice) {
   const reset = newKeysFor(ctx, me)
   if (reset && newKeysToTell(ctx.libraryId) === 'made' && (await settleByNewKeys(ctx, reset)))
     return
-  const removed = removals(ctx, me, lostByOwnWord({ onlyHere: !reset }))
+  const onlyHere = !reset || isOpenAnywhere('two-lists')
+  const removed = removals(ctx, me, lostByOwnWord({ onlyHere }))
   if (amApproving(ctx)) {
     // A copy signs nothing, unless nobody could ever approve again without new keys.
     const evenAsCopy = reset !== null && identityRetired(me.member)

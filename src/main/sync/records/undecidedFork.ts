@@ -1,7 +1,6 @@
 import type { PassContext } from '../folder/passContext.ts'
 import { same } from '../format/canonical.ts'
-import { versionHash } from '../format/records.ts'
-import { canBeSettledBy, endsOwnAuthority, resolveFork } from '../members/forks.ts'
+import { canBeSettledBy, endsOwnAuthority, followersIn, openForks } from '../members/forks.ts'
 import { loadSeenRecords, signedAllSince } from '../store/records.ts'
 
 /**
@@ -12,21 +11,20 @@ import { loadSeenRecords, signedAllSince } from '../store/records.ts'
 export function undecidedFork({ chain, libraryId }: PassContext) {
   const seen = loadSeenRecords(libraryId)
   if (seen.size === chain.length) return null
-  const followers = Map.groupBy(seen.values(), ({ prev }) => prev)
-  for (const before of chain) {
-    const versions = followers.get(versionHash(before)) ?? []
-    const isUndecided = versions.length > 1 && !resolveFork(before, versions)
-    if (isUndecided && signedAllSince(libraryId, before.version)) {
-      // Those of the person's own key stand above those of a computer.
-      const byPerson = versions.find(({ signer }) => signer.personId !== undefined)
-      const followed = chain[before.version]
-      const other = versions.find((version) => !followed || !same(version, followed))!
-      const { signer } = byPerson ?? versions[0]
-      const isFinal = versions.some(
-        (version) => same(version.signer, signer) && endsOwnAuthority(before, version),
-      )
-      return { before, other, signer, isFinal, settledBy: canBeSettledBy(before, versions) }
-    }
-  }
-  return null
+  const followers = followersIn(seen.values())
+  const fork = openForks(chain, followers).find(
+    ({ before, isForPeople }) => !isForPeople && signedAllSince(libraryId, before.version),
+  )
+  if (!fork) return null
+  const { before, versions } = fork
+  // Those of the person's own key stand above those of a computer.
+  const byPerson = versions.find(({ signer }) => signer.personId !== undefined)
+  const followed = chain[before.version]
+  const other = versions.find((version) => !followed || !same(version, followed))!
+  const { signer } = byPerson ?? versions[0]
+  const isFinal = versions.some(
+    (version) => same(version.signer, signer) && endsOwnAuthority(before, version),
+  )
+  const settledBy = canBeSettledBy(before, versions, followers)?.by ?? null
+  return { before, other, signer, isFinal, settledBy }
 }

@@ -89,6 +89,11 @@ function findIssue(libraryId: string, code: IssueCode, key: string, db = getDb()
   return issue.get(libraryId, code, key) as StoredIssue | undefined
 }
 
+/** Whether any library has such a one. */
+export function isOpenAnywhere(code: IssueCode): boolean {
+  return getDb().prepare('SELECT 1 FROM sync_issues WHERE code = ?').get(code) !== undefined
+}
+
 /** The oldest first. */
 export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
   const issues = db

@@ -36,6 +36,12 @@ export function noteRemovedHere(deviceIds: readonly string[]) {
   writeLost(new Map([...readLost(), ...deviceIds.map((id) => [id, 'here'] as const)]))
 }
 
+/** The list that said so was another one than the person's, unless they have said it here. */
+export function forgetLost(deviceIds: readonly string[]) {
+  const noted = [...readLost()].filter(([id, word]) => word === 'here' || !deviceIds.includes(id))
+  writeLost(new Map(noted))
+}
+
 /** What was noted, with what the lists say now. */
 function readLost(): Map<string, Word> {
   const stored = readSetting(SETTING)

@@ -105,11 +105,16 @@ const ISSUES = {
       primary('rejoin', 'Re-join with this computer'),
     ]),
   },
-  stranded: {
+  stranded: { attention: true, notice: strandedNotice },
+  'two-lists': {
     attention: true,
-    notice: action('This computer needs to re-sync a library', 'sync-problems', [
-      primary('resync', 'Re-sync'),
-    ]),
+    notice: {
+      ...action('Two lists of who is in a library', 'sync-problems', [
+        primary('choose-list', 'Choose a list'),
+      ]),
+      guideAnchor: 'two-lists-of-who-is-in-a-library',
+      guideLabel: 'What does this mean?',
+    },
   },
   fork: {
     attention: true,
@@ -188,6 +193,9 @@ const ISSUES = {
   'library-decoy': { attention: false, notice: ignored },
   oversized: { attention: false, notice: ignored },
   'too-many-requests': { attention: false, notice: ignored },
+
+  // The library's settings offer to choose again.
+  'list-chosen': quiet,
 
   // These only show that the library is still syncing.
   gap: quiet,
@@ -292,6 +300,18 @@ function cutOffNotice({ personal }: IssueAbout): IssueNotice {
 function lostPcNotice({ detail }: IssueAbout): IssueNotice {
   return action('A lost computer is still in a library', 'lost-device', [
     detail === 'replace-keys' ? REPLACE_KEYS : OPEN_LIBRARY,
+  ])
+}
+
+/** To re-sync is to follow whoever has made the new keys. */
+function strandedNotice({ detail }: IssueAbout): IssueNotice {
+  if (detail !== 'new-keys') {
+    const resync = primary('resync', 'Re-sync')
+    return action('This computer needs to re-sync a library', 'sync-problems', [resync])
+  }
+  return action('A new recovery kit was made', 'lost-device', [
+    { intent: 'open-library', label: 'Remove that computer' },
+    { intent: 'resync', label: 'It was me: re-sync' },
   ])
 }
 

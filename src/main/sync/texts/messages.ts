@@ -85,16 +85,39 @@ export const SYNC_MESSAGES = {
     'Another of your computers changed the member list at the same moment, and this computer’s change no longer fits on top of it. Check the member list.',
   forkSettled:
     'Two of your computers had changed the member list, each in its own way. Some of those changes may be gone. Check the member list.',
-  listsApart: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
-    `Two of your computers have each replaced your keys in ${name} at the same moment, and nothing tells which of them counts. ${
-      kind === 'personal'
-        ? 'Stop syncing your personal library on one of them, then choose “Join from another computer” there.'
-        : 'Create a new library and move everything there.'
-    }`,
+  /** `owner`: null for the primary owner's own computers. */
+  twoLists: ({
+    library,
+    owner,
+    lists,
+    mustChoose,
+  }: {
+    library: string
+    owner: string | null
+    lists: readonly (readonly string[])[]
+    mustChoose: boolean
+  }) =>
+    [
+      `Two lists of who is in ${library} contradict each other, and one may be a thief’s.`,
+      ...lists.map(
+        (removed, index) => `${index === 0 ? 'One' : 'Another'} ${removedThere(removed)}.`,
+      ),
+      owner === null
+        ? 'Choose the one that has removed the computer you lost.'
+        : `Ask ${owner} in person which of these computers was lost, then choose the list that has removed it.`,
+      ...(mustChoose ? ['Until then, this computer sends nothing.'] : []),
+    ].join(' '),
+  chooseListFirst: ({ name }: Pick<Library, 'name'>) =>
+    `Two lists of who is in ${name} contradict each other. Choose one of them first: Notifications has the button for it.`,
+  listChosen: ({ library }: { library: string }) =>
+    `There are two lists of who is in ${library}, and you chose the one that this computer follows.`,
+  listGone: 'That list isn’t there to choose any more.',
   keysReplacedTwice: ({ pc, library }: { pc: string; library: string }) =>
     `Two of your computers have each replaced your keys in ${library} at the same moment. Open Brindlewick on ${pc}: it approves changes there, and settles which of them counts.`,
   stranded: ({ library }: { library: string }) =>
     `This computer kept a member-list change for ${library} that the other computers dropped, so some changes can’t reach it. Re-sync the library to catch up; what you made on this computer is kept and shared again.`,
+  strandedByNewKeys: ({ pc, library }: { pc: string; library: string }) =>
+    `Your keys in ${library} were replaced on ${pc}, on a member list that this computer doesn’t follow. If that wasn’t you, remove ${pc} now. If it was, re-sync: what you made on this computer is kept and shared again.`,
   recordAnchored:
     'This computer’s membership was approved on a member-list change other computers rejected. Ask the primary owner to approve it again.',
   recordMissing: 'A member-list file was missing from the library folder; it was put back.',
@@ -247,6 +270,10 @@ export const SYNC_MESSAGES = {
   pageLimit:
     'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
 } as const
+
+function removedThere(pcs: readonly string[]): string {
+  return pcs.length === 0 ? 'has removed no computer' : `has removed ${listWords(pcs)}`
+}
 
 const FIRST_NAMES = 3
 

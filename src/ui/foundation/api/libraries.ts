@@ -22,6 +22,10 @@ export const libraries = {
   sync: (id: string) => ask('POST /libraries/:id/sync', { id }),
   /** Reads the shared folder from its beginning. */
   resync: (id: string) => ask('POST /libraries/:id/resync', { id }),
+  /** Lists of who is in a library that contradict each other. */
+  lists: (id: string) => ask('GET /libraries/:id/lists', { id }),
+  chooseList: (id: string, list: string) =>
+    ask('POST /libraries/:id/lists/:list/choose', { id, list }),
   copyUnshared: (id: string) => ask('POST /libraries/:id/copy-unshared', { id }),
   dismissIssue: (id: string, code: string, key: string) =>
     ask('POST /libraries/:id/issues/:code/:key/dismiss', { id, code, key }),

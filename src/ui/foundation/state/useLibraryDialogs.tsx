@@ -11,7 +11,7 @@ export type LibraryDialogRequest =
   /** With a kit that was just made, the dialog only has the person save it. */
   | { kind: 'kit'; mode: 'confirm' | 'copy' | 'stolen' | 'replace'; kit?: RecoveryKit }
   | { kind: 'review'; item: NotificationItem }
-  | { kind: 'manage'; libraryId: string }
+  | { kind: 'manage' | 'choose-list'; libraryId: string }
 
 interface LibraryDialogs {
   /** The one that is open. */

@@ -7,10 +7,11 @@ import { Message } from '../../foundation/controls/Message.tsx'
 import { syncStateLabel } from '../../foundation/controls/syncStateLabel.ts'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { tellRefusal } from '../../foundation/refusal.ts'
+import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { FolderPicker } from '../folders/FolderPicker.tsx'
 import { folderLabel, folderName, libraryFolderName } from '../folders/folderLabels.ts'
 import { KeepLocalCopyNote } from '../folders/KeepLocalCopyNote.tsx'
-import { Section } from './Section.tsx'
+import { Section, SectionAction } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
 /** Choosing the folder again mends these. */
@@ -18,10 +19,11 @@ const FOLDER_TROUBLE = ['offline', 'folder-emptied', 'folder-mismatch']
 /** These end by themselves. */
 const WAITING = ['gap', 'waiting-for-cloud', 'record-waiting']
 /** The list of members marks computers with an older Brindlewick. */
-const TOLD_ELSEWHERE = [...FOLDER_TROUBLE, ...WAITING, 'older-pcs']
+const TOLD_ELSEWHERE = [...FOLDER_TROUBLE, ...WAITING, 'older-pcs', 'list-chosen']
 
 export function SyncSection({ managed }: { managed: ManagedLibrary }) {
   const { entry, library, syncing, isTeam, isBusy, act } = managed
+  const { open } = useLibraryDialogs()
   if (!syncing) {
     return (
       <Section title="Sync" guides={['team-libraries']}>
@@ -34,6 +36,7 @@ export function SyncSection({ managed }: { managed: ManagedLibrary }) {
     )
   }
   const issues = entry.sync?.issues ?? []
+  const chosen = issues.find(({ code }) => code === 'list-chosen')
   const trouble = issues.find(({ code }) => FOLDER_TROUBLE.includes(code))
   return (
     <Section title="Sync" guides={['sync-problems']}>
@@ -57,6 +60,17 @@ export function SyncSection({ managed }: { managed: ManagedLibrary }) {
           {message}
         </p>
       ))}
+      {chosen && (
+        <SectionAction text={chosen.message}>
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => open({ kind: 'choose-list', libraryId: library.id })}
+          >
+            Choose again…
+          </Button>
+        </SectionAction>
+      )}
     </Section>
   )
 }

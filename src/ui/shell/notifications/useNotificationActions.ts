@@ -70,6 +70,8 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           await apiClient.libraries.resync(id)
           await reloadAll()
         })
+      case 'choose-list':
+        return leadTo(() => libraryId && open({ kind: 'choose-list', libraryId }))
       case 'copy-unshared':
         return inLibrary(async (id) => {
           await apiClient.libraries.copyUnshared(id)
