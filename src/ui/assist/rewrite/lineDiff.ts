@@ -13,8 +13,11 @@ export function diffLines(
   after: string,
   { ignoreBlankLines = false }: { ignoreBlankLines?: boolean } = {},
 ): DiffLine[] {
-  const old = splitLines(before, ignoreBlankLines)
-  const next = splitLines(after, ignoreBlankLines)
+  return diffParts(splitLines(before, ignoreBlankLines), splitLines(after, ignoreBlankLines))
+}
+
+/** The same for texts that are in other parts than lines. */
+export function diffParts(old: readonly string[], next: readonly string[]): DiffLine[] {
   const shorter = Math.min(old.length, next.length)
   let head = 0
   while (head < shorter && old[head] === next[head]) head += 1

@@ -2,8 +2,9 @@ import { useMemo, useState } from 'react'
 import { cutText } from '../../../shared/cutText.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
-import { changedPlace } from './changedPlace.ts'
+import { shortChanges, type TextPart, textChanges } from './textChanges.ts'
 
 export interface TextOfVersion {
   text: string
@@ -19,22 +20,24 @@ interface VersionTextProps extends TextOfVersion {
 /** More than three lines show. */
 const BEGINNING_LENGTH = 500
 
-/** The place that changed, or where nothing did the beginning; and all of it, once it is opened. */
+/** What changed, or where nothing did the beginning; and all of it, once it is opened. */
 export function VersionText({ text, asWritten, before }: VersionTextProps) {
   const [isOpen, setOpen] = useState(false)
-  const place = useMemo(() => (before === null ? null : changedPlace(before, text)), [before, text])
-  const read = (part: string) => (asWritten ? part : writtenText(part))
-  const isLong = text.length > 160 || text.split('\n', 4).length > 3
+  const changes = useMemo(() => {
+    const read = asWritten ? (part: string) => part : writtenText
+    return before === null || before === text ? [] : textChanges(read(before), read(text))
+  }, [before, text, asWritten])
+  const whole = changes.length > 0 ? changes.map((part) => part.text).join('') : text
+  const isLong = whole.length > 160 || whole.split('\n', 4).length > 3
 
   function shown() {
-    if (place && !isOpen) {
-      const { lead, removed, added, rest } = place
+    if (changes.length > 0) {
       return (
-        <p dir="auto" className="line-clamp-3 whitespace-pre-wrap">
-          {read(lead)}
-          {removed && <del className="text-text-3">{read(removed)}</del>}
-          {added && <ins className="rounded-chip bg-accent/15 no-underline">{read(added)}</ins>}
-          {read(rest)}
+        <p dir="auto" className={cn('whitespace-pre-wrap', !isOpen && 'line-clamp-8')}>
+          {(isOpen ? changes : shortChanges(changes)).map((part, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the parts never change their places
+            <Part key={index} {...part} />
+          ))}
         </p>
       )
     }
@@ -64,4 +67,12 @@ export function VersionText({ text, asWritten, before }: VersionTextProps) {
       )}
     </>
   )
+}
+
+function Part({ kind, text }: TextPart) {
+  if (kind === 'removed') return <del className="text-text-3">{text}</del>
+  if (kind === 'added') {
+    return <ins className="rounded-chip bg-accent/15 no-underline">{text}</ins>
+  }
+  return text
 }

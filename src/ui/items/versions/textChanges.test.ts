@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { shortChanges, type TextPart, textChanges } from './textChanges.ts'
+
+const MARKS = { same: ['', ''], added: ['[', ']'], removed: ['(', ')'] }
+const marked = (parts: readonly TextPart[]) =>
+  parts.map(({ kind, text }) => MARKS[kind].join(text)).join('')
+
+for (const [what, before, after, expected] of [
+  ['a word', 'Write calm text.', 'Write bold text.', 'Write (calm)[bold] text.'],
+  ['something more', 'One two', 'One new two', 'One [new ]two'],
+  [
+    'something less',
+    'Write to Anna and Andrew.',
+    'Write to Andrew.',
+    'Write to (Anna and )Andrew.',
+  ],
+  ['a line less', '- Be brief\n- Be bold', '- Be bold', '(- Be brief)\n- Be bold'],
+  ['everything taken away', 'Old', '', '(Old)'],
+  [
+    'the first and the last line',
+    'To A\n\nStay\n\nBye',
+    'To B\n\nStay\n\nBye!',
+    'To (A)[B]\n\nStay\n\nBye[!]',
+  ],
+  ['two words of a line', 'A, or else B', 'C, or else D', '(A)[C], or else (B)[D]'],
+  [
+    'a sentence written anew',
+    'Be a plain friend.',
+    'Sound like a boss!',
+    '(Be a plain friend.)\n[Sound like a boss!]',
+  ],
+  ['a script without blanks', '東京へ行きます', '大阪へ行きます', '(東京)[大阪]へ行きます'],
+  ['a sign of two halves', 'a😀', 'a😁', 'a(😀)[😁]'],
+  ['blank lines only', 'A\nB', 'A\n\nB', ''],
+] as const) {
+  test(`what a version has changed: ${what}`, () => {
+    assert.equal(marked(textChanges(before, after)), expected)
+  })
+}
+
+test('every change of a long text is in sight, with the words around it', () => {
+  const long = 'Every word of this stays as it is. '.repeat(20)
+  const short = marked(
+    shortChanges(textChanges(`${long}Anna ${long}at one.`, `${long}Ben ${long}at two.`)),
+  )
+  assert.match(short, /^….{40,60} \(Anna\)\[Ben\] .{40,60} … .{40,60} at \(one\)\[two\]\.$/)
+})
