@@ -47,6 +47,7 @@ export function PromptPreview({ header, prompt, reading, copying, picker }: Prom
     const { text, steps, unresolved, removed, unavailable } = resolved
     return (
       <>
+        <MissingBlockWarning removed={removed} unavailable={unavailable} />
         {steps && steps.length > 0 && (
           <>
             <h3 className="text-caption font-medium text-text-3">Steps</h3>
@@ -72,7 +73,6 @@ export function PromptPreview({ header, prompt, reading, copying, picker }: Prom
         {hasVariables && (
           <UnresolvedVariablesNotice names={unresolved} libraryId={prompt.libraryId} />
         )}
-        <MissingBlockWarning removed={removed} unavailable={unavailable} />
         <ArchivedBlocksNote ids={resolved.archived ?? []} />
       </>
     )

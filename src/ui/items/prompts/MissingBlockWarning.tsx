@@ -29,7 +29,8 @@ export function MissingBlockWarning({
             {elsewhere.length === 1
               ? 'A block in this prompt is in a library that isn’t on this PC. It stays in the prompt, and shows here as '
               : `${elsewhere.length} blocks in this prompt are in a library that isn’t on this PC. They stay in the prompt, and show here as `}
-            <code>[Block unavailable]</code>.
+            <code>[Block unavailable]</code>. Join that library under Settings → Libraries & sharing
+            to have {elsewhere.length === 1 ? 'its text' : 'their texts'}.
           </p>
         )}
         {damaged.length > 0 && (

@@ -245,7 +245,8 @@ function BlocksGoAlong({
         ))}
       </ul>
       <p className="text-text-2">
-        Other prompts of yours that use {isOne ? 'it' : 'them'} keep working.
+        Other prompts of yours that use {isOne ? 'it' : 'them'} keep working on computers that have{' '}
+        {libraryName}.
       </p>
       <FieldError>{problem}</FieldError>
       <DialogFooter>

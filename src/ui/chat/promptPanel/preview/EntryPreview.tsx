@@ -14,6 +14,7 @@ import { useFeature } from '../../../foundation/state/useSettings.tsx'
 import { useAnswer } from '../../../foundation/useAnswer.ts'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
 import { BlockPicker } from '../../../items/prompts/BlockPicker.tsx'
+import { MissingBlockWarning } from '../../../items/prompts/MissingBlockWarning.tsx'
 import { PromptSetStepsList } from '../../../items/prompts/PromptSetStepsList.tsx'
 import { useBlockChoice } from '../../../items/prompts/useBlockChoice.ts'
 import { usePromptBlocks } from '../../../items/prompts/usePromptBlocks.ts'
@@ -77,6 +78,7 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
             </Button>
           )}
         </div>
+        <MissingBlockWarning removed={finished.removed} unavailable={finished.unavailable} />
         {finished.steps && finished.steps.length > 0 && (
           <>
             <h3 className="text-caption font-medium text-text-3">Steps</h3>
