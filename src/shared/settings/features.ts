@@ -54,7 +54,7 @@ export const FEATURES: Record<FeatureId, { label: string; description: string }>
   comments: {
     label: 'Comments',
     description:
-      'A comments panel on the Blocks and Prompts screens, in Build and when you edit a document, for notes to yourself about the selected item.',
+      'A comments panel on the Blocks and Prompts screens, in Build and when you edit a document, for notes about the selected item.',
   },
   versionHistory: {
     label: 'Version history',

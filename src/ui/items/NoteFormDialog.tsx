@@ -57,7 +57,8 @@ interface NoteFormProps {
   entityId: string
   open: boolean
   note: Note | null
-  askName: boolean
+  /** The library whose members read it; null: nobody else does. */
+  team: string | null
   /** Why nothing can be saved here; empty where it can. */
   readOnlyReason: string
   onSave: (note: Note | null, fields: NoteInput) => Promise<void>
@@ -70,7 +71,7 @@ function NoteForm({
   entityId,
   open,
   note,
-  askName,
+  team,
   readOnlyReason,
   onSave,
   onDelete,
@@ -82,6 +83,8 @@ function NoteForm({
     () => returned?.name ?? (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
   )
   const [text, setText] = useState(returned?.text ?? note?.content ?? '')
+  // A team knows who wrote a comment.
+  const askName = team === null
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
   const form = useStill<HTMLFormElement>(running)
@@ -152,6 +155,9 @@ function NoteForm({
                 value={text}
                 onChange={(event) => setText(event.target.value)}
               />
+              {team !== null && readOnlyReason === '' && (
+                <p className="text-caption text-text-3">Everyone in {team} will see it.</p>
+              )}
               <FieldError>{problem || readOnlyReason}</FieldError>
             </div>
             <DialogFooter>

@@ -1,6 +1,6 @@
 import { MessageSquare, Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { EntityType, Note } from '../../shared/items.ts'
 import type { NoteInput } from '../../shared/schemas/notes.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
@@ -24,7 +24,7 @@ interface NotesPanelProps {
 /** The comments on an item, the oldest first. */
 export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelProps) {
   const { commentsDefaultExpanded } = useSettings().settings
-  const { readOnlyReason } = useLibraries()
+  const { readOnlyReason, teamLibraryNameFor } = useLibraries()
   const [open, setOpen] = useState(commentsDefaultExpanded)
   const [request, setRequest] = useState<NoteFormRequest | null>(null)
   /** The last one that was written here: the list may be longer than its panel. */
@@ -92,8 +92,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         entityType={entityType}
         entityId={id}
         request={request}
-        // A team knows who wrote a comment.
-        askName={libraryId === PERSONAL_LIBRARY_ID}
+        team={teamLibraryNameFor([libraryId])}
         readOnlyReason={readOnlyReason(libraryId)}
         onSave={save}
         onDelete={async (note) => {
