@@ -84,7 +84,7 @@ test('the life of a team library, on three people’s computers', async (t) => {
   await ana.ask('POST /blocks', { libraryId: id }, write('by Ana'))
   await danNew.ask('POST /blocks', { libraryId: id }, write('by Dan'))
   const refusal = await eva.refusal('POST /blocks', { libraryId: id }, write('by Eva'))
-  assert.match(refusal, /not change it/)
+  assert.match(refusal, /not change it. Ask Ana/)
   for (const pc of [ana, anaNew, dan, danNew, eva]) {
     await pc.until(() => hasAll(pc, ['by Ana', 'by Dan']))
   }
@@ -141,7 +141,7 @@ test('the life of a team library, on three people’s computers', async (t) => {
   assert.equal(removal.title, 'You no longer have access to this library')
   assert.match(
     await eva.refusal('POST /blocks', { libraryId: id }, write('too late')),
-    /not change it/,
+    /no longer in this library/,
   )
   assert.ok(await memberNamed(eva, 'Dan'), 'her copy still says who wrote what')
   await eva.ask('DELETE /libraries/:id', team)

@@ -1,5 +1,7 @@
 /** What the back end and the interface both say about libraries. */
 
+import type { LibraryOverviewEntry } from './schemas/libraries.ts'
+
 /** How long a deleted block or prompt can be restored. */
 export const RECENTLY_DELETED_DAYS = 30
 
@@ -20,8 +22,26 @@ export const MAX_OUTSIDE_BODY_BYTES =
 
 export const DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR = 1000
 
-export const READER_CANNOT_EDIT =
-  'You can view this library but not change it. Ask a library owner for edit access.'
+export const READER_CANNOT_EDIT = readerCannotEdit('its primary owner')
+
+/** What a reader is told who tries to change something. */
+export function whyReadOnly({
+  sync,
+  primaryOwnerName,
+}: Pick<LibraryOverviewEntry, 'sync' | 'primaryOwnerName'>): string {
+  if (sync?.waitingForApproval) {
+    return 'You can write in this library as soon as this computer is approved.'
+  }
+  if (sync?.member === false) {
+    return 'You’re no longer in this library on this computer. You can view this copy but not change it.'
+  }
+  return primaryOwnerName ? readerCannotEdit(primaryOwnerName) : READER_CANNOT_EDIT
+}
+
+/** Nobody else gives roles. */
+function readerCannotEdit(primaryOwner: string): string {
+  return `You can view this library but not change it. Ask ${primaryOwner} for edit access.`
+}
 
 export const READ_ONLY_FOR_AI_APPS =
   'This library is read-only for AI apps. An owner can change this in Settings → Libraries & sharing.'

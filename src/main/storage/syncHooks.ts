@@ -19,12 +19,15 @@ type SyncHooks = {
   writeListener: ((libraryId: string) => void) | null
   /** Hears that this computer's name has changed. */
   deviceNameListener: (() => void) | null
+  /** Why a reader can't change a library, for the person. */
+  whyReadOnly: ((libraryId: string) => string) | null
 }
 
 export const syncHooks: SyncHooks = {
   identitySetup: null,
   writeListener: null,
   deviceNameListener: null,
+  whyReadOnly: null,
 }
 
 export function setIdentitySetup(setup: IdentitySetup | null) {
@@ -37,4 +40,8 @@ export function setWriteListener(listener: SyncHooks['writeListener']) {
 
 export function setDeviceNameListener(listener: SyncHooks['deviceNameListener']) {
   syncHooks.deviceNameListener = listener
+}
+
+export function setWhyReadOnly(why: SyncHooks['whyReadOnly']) {
+  syncHooks.whyReadOnly = why
 }

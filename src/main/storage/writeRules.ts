@@ -29,7 +29,13 @@ export function assertCanWrite(
 ): Library {
   const library = requireVisibleLibrary(db, libraryId)
   if (content && library.role === 'reader') {
-    throw new LibraryRuleError(403, LIBRARY_MESSAGES.readerCannotEdit, 'LIBRARY_READ_ONLY')
+    // An AI app has no need of people's names.
+    const reason = isAiAppRequest() ? null : syncHooks.whyReadOnly?.(libraryId)
+    throw new LibraryRuleError(
+      403,
+      reason ?? LIBRARY_MESSAGES.readerCannotEdit,
+      'LIBRARY_READ_ONLY',
+    )
   }
   if (aiAppAccessFor(library) === 'read-only') {
     throw new LibraryRuleError(403, LIBRARY_MESSAGES.aiAppReadOnly, 'AI_APP_READ_ONLY')

@@ -2,10 +2,13 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { whyReadOnly } from '../../shared/libraries.ts'
 import { getDb } from '../storage/database.ts'
+import { requireLibrary } from '../storage/libraries.ts'
 import { onSettingsSaved } from '../storage/settings.ts'
-import { setDeviceNameListener, setWriteListener } from '../storage/syncHooks.ts'
+import { setDeviceNameListener, setWhyReadOnly, setWriteListener } from '../storage/syncHooks.ts'
 import { onCommit, onRollback } from '../storage/transactions.ts'
+import { overviewOf } from './answers/overview.ts'
 import { setLocationListener } from './folder/locations.ts'
 import { SharedFolder } from './folder/sharedFolder.ts'
 import { hasHangingCall } from './folder/turns.ts'
@@ -28,6 +31,7 @@ export function installSync(host: Omit<SyncHost, 'now' | 'openFolder'>) {
   setDeviceNameListener(() => {
     for (const libraryId of announcePcName()) localChange(libraryId)
   })
+  setWhyReadOnly((libraryId) => whyReadOnly(overviewOf(requireLibrary(getDb(), libraryId))))
   setLocationListener(watchLibraryFolders)
   process.on('exit', endInSpiteOfFolders)
 }

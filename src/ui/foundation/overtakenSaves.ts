@@ -3,7 +3,7 @@
  * goes: the person reads what both have written, and chooses.
  */
 import { AppError } from '../../shared/errors.ts'
-import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { type EntityType, type LibraryFields, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { leaveOvertaken, type Overtaken, replaceOvertaken } from '../../shared/saves/overtaken.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import { ask } from './api/ask.ts'
@@ -17,11 +17,20 @@ interface DeletableItem {
 
 /** What the person is asked about a save. */
 export type SaveQuestion =
-  | { about: 'changed'; save: Begun<object>; overtaken: Overtaken; item: DeletableItem | null }
+  | {
+      about: 'changed'
+      save: Begun<object>
+      overtaken: Overtaken
+      item: DeletableItem | null
+      /** The item as it is stored now, which says who was quicker. */
+      stored?: ChangedItem | undefined
+    }
   /** Its item has gone to this library meanwhile, whose members will read it. */
   | { about: 'moved'; libraryId: string }
   /** It can be brought back. */
   | { about: 'deleted'; item: DeletableItem }
+
+type ChangedItem = LibraryFields & { libraryId: string }
 
 /** `replace`: saves what the person wrote; `leave`: all but that. */
 export type SaveAnswer = 'replace' | 'leave' | 'goBack'
@@ -49,6 +58,7 @@ export async function saveBegun<Patch extends object, Saved>(
     if (question.about === 'deleted' && !(await canBringBack(question.item))) throw error
     // Nobody else reads what has come to the person's own library.
     const isOwn = question.about === 'moved' && question.libraryId === PERSONAL_LIBRARY_ID
+    if (question.about === 'changed' && item) question.stored = await readChanged(item)
     const answer = isOwn ? 'replace' : await askPerson(question)
     if (question.about === 'deleted') {
       if (answer === 'goBack') throw error
@@ -81,6 +91,13 @@ function questionOf(
   if (code === 'MOVED_MEANWHILE') return { about: 'moved', libraryId: String(details.libraryId) }
   if (code !== 'CHANGED_MEANWHILE') return null
   return { about: 'changed', save, overtaken: details.stored as Overtaken, item }
+}
+
+/** Without an answer, the question does without the name. */
+async function readChanged({ entityType, id }: DeletableItem): Promise<ChangedItem | undefined> {
+  const reading =
+    entityType === 'block' ? ask('GET /blocks/:id', { id }) : ask('GET /prompts/:id', { id })
+  return reading.catch(() => undefined)
 }
 
 /** In a team's library, only an owner can. */

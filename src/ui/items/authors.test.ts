@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AuthorDirectory } from '../../shared/schemas/sharing.ts'
-import { authorOf, identityResetBefore } from './authors.ts'
+import { authorOf, colleagueBehind, identityResetBefore } from './authors.ts'
 
 const person = (name: string) => ({ name, verified: true, thisDevice: false, pc: '' })
 const directory: AuthorDirectory = {
@@ -24,6 +24,12 @@ for (const [deviceId, name] of [
     assert.equal(authorOf(directory, 'team', deviceId)?.name, name)
   })
 }
+
+test('only a colleague is named as the one who was quicker', () => {
+  const behind = (updatedBy: string | null) =>
+    colleagueBehind(directory, { libraryId: 'team', updatedBy })
+  assert.deepEqual(['a', 'here', 'unknown', null].map(behind), ['Ann', null, null, null])
+})
 
 test('only versions since a reset carry its mark', () => {
   const resetAt = (createdAt: string) =>

@@ -15,6 +15,16 @@ export function authorOf(
   return known ?? (deviceId === thisDevice.deviceId ? thisDevice : SOMEONE)
 }
 
+/** Who has changed an item last, unless it was done on a computer of the person's own, or nobody knows. */
+export function colleagueBehind(
+  directory: AuthorDirectory,
+  { libraryId, updatedBy }: { libraryId: string; updatedBy: string | null },
+): string | null {
+  const author = authorOf(directory, libraryId, updatedBy)
+  const isKnown = author !== null && author !== SOMEONE && author.name !== directory.thisDevice.name
+  return isKnown ? author.name : null
+}
+
 /** The latest known reset of an author's identity before a version was saved. */
 export function identityResetBefore(
   { resets }: AuthorDirectory,

@@ -14,11 +14,11 @@ export function getLibrariesOverview(): LibrariesOverview {
   return {
     libraries: listLibraries()
       .filter(({ id }) => isLibraryVisible(id))
-      .map(entryOf),
+      .map(overviewOf),
   }
 }
 
-function entryOf(library: Library): LibraryOverviewEntry {
+export function overviewOf(library: Library): LibraryOverviewEntry {
   const { id, kind, role, location } = library
   if (location === null || !getSyncRow(id)) {
     const isOwnTeam = kind === 'team' && role === 'owner'

@@ -28,14 +28,15 @@ test('whoever can’t write in a library is told why', () => {
   const asked = entry({ id: 'asked', role: 'reader' }, { waitingForApproval: true })
   const gone = entry({ id: 'gone', role: 'reader' }, { member: false })
   const { readOnlyReason, whyAllReadOnly } = describeLibraries([
-    ...entries.slice(0, 3),
+    ...entries.slice(0, 2),
+    { ...entries[2]!, primaryOwnerName: 'Ann' },
     asked,
     gone,
   ])
   assert.equal(readOnlyReason('bikes'), '')
-  assert.match(readOnlyReason('read'), /Ask a library owner for edit access/)
+  assert.match(readOnlyReason('read'), /Ask Ann for edit access/)
   assert.match(readOnlyReason('asked'), /as soon as this computer is approved/)
-  assert.match(readOnlyReason('gone'), /isn’t in the library any more/)
+  assert.match(readOnlyReason('gone'), /no longer in this library/)
   assert.equal(whyAllReadOnly([{ libraryId: 'read' }, { libraryId: 'local' }]), '')
   assert.equal(whyAllReadOnly([{ libraryId: 'read' }]), readOnlyReason('read'))
 })

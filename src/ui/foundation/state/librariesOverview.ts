@@ -1,5 +1,5 @@
 import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { READER_CANNOT_EDIT } from '../../../shared/libraries.ts'
+import { whyReadOnly } from '../../../shared/libraries.ts'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { listWords } from '../../../shared/text/listWords.ts'
 
@@ -19,13 +19,7 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
   /** Why nothing in a library can be changed here; empty where it can. */
   function readOnlyReason(id: string): string {
     const entry = entries.find(({ library }) => library.id === id)
-    if (entry?.library.role !== 'reader') return ''
-    if (entry.sync?.waitingForApproval) {
-      return 'You can write in this library as soon as this computer is approved.'
-    }
-    return entry.sync?.member === false
-      ? 'You can view this copy but not change it: this computer isn’t in the library any more.'
-      : READER_CANNOT_EDIT
+    return entry?.library.role === 'reader' ? whyReadOnly(entry) : ''
   }
 
   return {

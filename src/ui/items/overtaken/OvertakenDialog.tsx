@@ -28,6 +28,7 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
+import { colleagueBehind } from '../authors.ts'
 import { useReadAfresh } from '../form/useReadAfresh.ts'
 import { useBlocksById } from '../prompts/useBlocksById.ts'
 import { blocksToRead, type OvertakenText, overtakenTexts } from './overtakenTexts.ts'
@@ -119,6 +120,8 @@ interface ChangedQuestionProps {
 function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
   const { save, overtaken, item } = question
   const { prompts } = useAppData()
+  const { authors } = useLibraries()
+  const colleague = question.stored && colleagueBehind(authors, question.stored)
   const prompt = prompts.find(({ id }) => id === item?.id)
   const kind = prompt && promptItemKind(prompt.format, prompt.promptType)
   const isFormatted = item !== null && kind !== 'document' && kind !== 'skill'
@@ -136,8 +139,10 @@ function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
         <DialogHeader>
           <DialogTitle>This was changed meanwhile</DialogTitle>
           <DialogDescription>
-            An AI app, another computer or somebody else has changed the same as you. Nothing is
-            saved yet: which one do you want to keep?
+            {colleague
+              ? `${colleague} has changed this, too.`
+              : 'An AI app, another computer or somebody else has changed the same as you.'}{' '}
+            Nothing is saved yet: which one do you want to keep?
           </DialogDescription>
         </DialogHeader>
         <div className="flex flex-wrap items-center justify-between gap-2">
