@@ -14,7 +14,7 @@ export function FavoritesWidget({ widget }: WidgetProps) {
     <EntryList
       widget={widget}
       entries={items && favoriteEntries(items, widget.config)}
-      empty="No favorites yet — star a block or prompt to see it here."
+      empty="No favorites yet — mark a block or prompt with the heart to see it here."
     />
   )
 }

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type Ref, useId } from 'react'
 import { choiceOptions } from '../../../shared/text/choices.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import { cn } from '../../foundation/controls/cn.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
@@ -104,11 +105,10 @@ export function RuntimeValueField({
           ))}
         </ul>
       )}
-      {value === '' && (
-        <p className="text-caption text-text-3">
-          <EmptyBox {...variable} copies={copies} keepsAsWritten={keepsAsWritten} />
-        </p>
-      )}
+      {/* It keeps its room, so that no button moves while the person types. */}
+      <p className={cn('text-caption text-text-3', value !== '' && 'invisible')}>
+        <EmptyBox {...variable} copies={copies} keepsAsWritten={keepsAsWritten} />
+      </p>
     </div>
   )
 }

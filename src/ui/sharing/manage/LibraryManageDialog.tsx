@@ -72,8 +72,8 @@ function ManageDialog({ entry, onClose }: { entry: LibraryOverviewEntry; onClose
       {isTeam && syncing && isPrimary && isApproving && (
         <DeleteForEveryone managed={managed} onDone={onClose} />
       )}
-      {/* In sight from everywhere, until the next action. */}
-      <div className="sticky -bottom-5 -mx-5 -mb-5 rounded-b-dialog bg-raised px-5 has-[p]:border-t has-[p]:pb-4">
+      {/* In sight from everywhere, until the next action. Empty, it takes no room, not even a gap. */}
+      <div className="sticky -bottom-5 -mx-5 -mt-5 rounded-b-dialog bg-raised px-5 has-[p]:mt-0 has-[p]:-mb-5 has-[p]:border-t has-[p]:pb-4">
         <RowStatus message={message} />
       </div>
     </SharingDialog>
