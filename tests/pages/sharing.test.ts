@@ -47,14 +47,13 @@ test('two people share a library, from its first name to the other’s first edi
 
   await openSharing(ines.page)
   await press(ines.page, 'Join a team library')
-  await ines.page.getByLabel('Invite').fill(line)
+  await ines.page.getByLabel('Invite').fill(`Hi Ines,\n\n${line}\n\nMara`)
   await ines.page.getByLabel('Invite').press('Enter')
   ines.dialogs.folders.push(join(cloud, 'Brindlewick - Harbour Bikes'))
   await press(ines.page, 'Choose folder…')
   await press(ines.page, 'Next')
   await ines.page.locator('[role=radio]:focus').waitFor()
-  await ines.page.keyboard.press('ArrowDown')
-  await ines.page.keyboard.press('ArrowDown')
+  await ines.page.keyboard.press('Space')
   await ines.page.getByRole('radio', { name: 'No, I’m new here', checked: true }).waitFor()
   // Whoever waits to be let in looks for the answer by itself.
   const look = ines.page.waitForRequest((it) => /\/libraries\/[^/]+\/sync$/.test(it.url()))

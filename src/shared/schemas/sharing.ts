@@ -152,6 +152,8 @@ export type RequestView = {
   outcome: RequestOutcome
   /** What the person calls themselves; null where they didn't say, or not to this computer. */
   givenName: string | null
+  /** Of the person who is asked, as far as keys can tell. */
+  isOwn: boolean
   memberId: string | null
   memberName: string | null
 }

@@ -12,9 +12,9 @@ import { Textarea } from '../foundation/controls/Textarea.tsx'
 import { GuideLink } from '../foundation/guides/GuideLink.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { ApprovalCode } from './ApprovalCode.tsx'
+import { findInvite, INVITE_START } from './findInvite.ts'
 import { FolderPicker } from './folders/FolderPicker.tsx'
 import { KeepLocalCopyNote } from './folders/KeepLocalCopyNote.tsx'
-import { INVITE_START, inviteName } from './inviteName.ts'
 import { KitInputFields } from './kits/KitInputFields.tsx'
 import { RecoveryKitStep } from './kits/RecoveryKitStep.tsx'
 import { DialogButtons, SharingDialog } from './SharingDialog.tsx'
@@ -26,6 +26,11 @@ type Who = 'mine' | 'lost' | 'new'
 
 const WHO: readonly { value: Who; label: string; detail: string }[] = [
   {
+    value: 'new',
+    label: 'No, I’m new here',
+    detail: 'The primary owner checks it’s you with a quick call, then approves you.',
+  },
+  {
     value: 'mine',
     label: 'Yes, this is another of my computers',
     detail:
@@ -36,11 +41,6 @@ const WHO: readonly { value: Who; label: string; detail: string }[] = [
     label: 'Yes, but I’ve lost every computer I used it on',
     detail:
       'The primary owner checks it’s you with a quick call, then puts you back with the same name and role. Your old computers are removed from the library.',
-  },
-  {
-    value: 'new',
-    label: 'No, I’m new here',
-    detail: 'The primary owner checks it’s you with a quick call, then approves you.',
   },
 ]
 
@@ -66,13 +66,13 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   const [joined, setJoined] = useState<Joined | null>(null)
   const { change, running, problem } = useChange(folder)
-  const isInvite = invite.trim().startsWith(INVITE_START)
-  const name = inviteName(invite) ?? 'the library'
+  const found = findInvite(invite)
+  const name = found?.name || 'the library'
   const withKit = who === 'mine' && usesKit
 
   function ask() {
-    if (!folder || !who) return
-    const place = { location: folder, invite: invite.trim() }
+    if (!folder || !who || !found) return
+    const place = { location: folder, invite: found.line }
     if (withKit) {
       if (!kitInput) return
       void change({
@@ -145,18 +145,18 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
               event.preventDefault()
-              if (isInvite) setStep('folder')
+              if (found) setStep('folder')
             }}
             className="text-small"
           />
-          {invite.trim() !== '' && !isInvite && (
+          {invite.trim() !== '' && !found && (
             <p className="text-caption text-text-3">
-              An invite begins with “{INVITE_START}”. Paste it without the text around it.
+              An invite begins with “{INVITE_START}”. Paste all of it.
             </p>
           )}
         </div>
         <DialogButtons guides={['team-libraries']}>
-          <Button disabled={!isInvite} onClick={() => setStep('folder')}>
+          <Button disabled={!found} onClick={() => setStep('folder')}>
             Next
           </Button>
         </DialogButtons>
@@ -199,9 +199,9 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
   return (
     <SharingDialog {...frame} title="Join a team library">
       <div>
-        <p className="mb-2 font-medium">Are you already in {name}?</p>
+        <p className="mb-2 font-medium">Have you used this library before?</p>
         <RadioGroup
-          aria-label="Are you already in this library?"
+          aria-label="Have you used this library before?"
           value={who}
           onValueChange={(value) => setWho(value as Who)}
           className="gap-0 divide-y rounded-card border border-line-2"
@@ -238,11 +238,12 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
           <GuideLink slug="lost-device" />
         </div>
       )}
-      {who === 'mine' && !usesKit && (
+      {who !== 'lost' && !(who === 'mine' && usesKit) && (
         <Button
           variant="ghost"
           size="sm"
-          className="-ml-3 self-start text-accent"
+          // Its room is there from the start, so that no button moves with the first answer.
+          className={cn('-my-3 -ml-3 self-start text-accent', who !== 'mine' && 'invisible')}
           onClick={() => setUsesKit(true)}
         >
           Lost your other computers? Use your recovery kit instead
@@ -273,7 +274,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
 }
 
 const NEXT: Record<Who, string> = {
-  mine: 'On your other computer, open Notifications. Check the code there matches this one and choose “This is my computer”. The primary owner then approves it with one click.',
+  mine: 'On your other computer, open Notifications. Check the code there matches this one and approve it there. If somebody else is the primary owner, they then approve it with one click.',
   lost: 'Ask the primary owner to call you. They check this code matches the one on their screen, then put you back with your name and role.',
   new: 'The primary owner will call you to check the code matches before approving you.',
 }
@@ -302,7 +303,7 @@ function JoinedStep({ joined, isIn, name }: JoinedStepProps): ReactNode {
       <p className="text-text-2">
         {restored
           ? `You can close this. ${name} starts syncing as soon as you’re approved.`
-          : `You can close this. The code stays in Settings → Libraries & sharing until you’re approved, and then ${name} appears in the sidebar and starts syncing.`}
+          : `You can close this. The code stays in Settings → Libraries & sharing until you’re approved in ${name}, and then its prompts appear.`}
       </p>
     </div>
   )

@@ -111,9 +111,8 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
           <p className="text-text-2">Your other computer shows the same code in Notifications:</p>
           <ApprovalCode code={joined.approvalCode} pc={joined.pc} />
           <p className="text-text-2">
-            Check they match, then choose “This is my computer” there. You can close this: the code
-            stays in Settings → Libraries & sharing until this computer is approved, and then it
-            starts syncing.
+            Check they match, then approve it there. You can close this: the code stays in Settings
+            → Libraries & sharing until this computer is approved, and then it starts syncing.
           </p>
         </div>
         {close}

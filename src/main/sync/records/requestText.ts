@@ -10,7 +10,7 @@ import { SYNC_MESSAGES } from '../texts/messages.ts'
 export function joinRequestText(
   ctx: PassContext,
   head: MemberListRecord,
-  { outcome, pc, approvalCode, memberName }: RequestView,
+  { outcome, pc, approvalCode, memberName, isOwn }: RequestView,
   decision: RequestDecision,
 ): string {
   const name = memberName ?? 'Someone'
@@ -19,9 +19,12 @@ export function joinRequestText(
       return SYNC_MESSAGES.joinRequest({ pc, code: approvalCode })
     case 'attach': {
       const voucher = decision.outcome === 'attach' ? decision.voucher : null
-      if (!voucher) return SYNC_MESSAGES.joinKitProven({ name, pc })
       const pcs = pcNamer(ctx.libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
-      return SYNC_MESSAGES.joinVouched({ name, pc, by: pcs.label(voucher.voucherDeviceId) })
+      const by = voucher && pcs.label(voucher.voucherDeviceId)
+      if (isOwn) return SYNC_MESSAGES.joinAsOwn({ pc, by })
+      return by === null
+        ? SYNC_MESSAGES.joinKitProven({ name, pc })
+        : SYNC_MESSAGES.joinVouched({ name, pc, by })
     }
     case 'new-kit':
       return SYNC_MESSAGES.resetFromOwnPc({ name, pc })

@@ -23,12 +23,15 @@ export function requestView(
   const namedId = 'memberId' in decision ? decision.memberId : null
   const member = namedId === null ? null : memberById(head, namedId)
   const memberName = member && displayName(names, member.memberId)
+  const isOwn = member !== null && member === findDevice(head, ctx.device.deviceId)?.member
 
   function pcName(): string {
     if (note?.deviceName) return note.deviceName
     if (findDevice(head, deviceId)) {
       return pcNamer(ctx.libraryId, head, names, ctx.device.deviceId).name(deviceId)
     }
+    // It may be a thief's: nothing calls it the reader's before they have said so.
+    if (isOwn) return 'A new computer'
     if (member) return defaultPcName(memberName!, member.devices.length)
     return note?.name ? defaultPcName(note.name, 0) : 'A new computer'
   }
@@ -41,6 +44,7 @@ export function requestView(
     kind,
     outcome: shownOutcome(decision),
     givenName: note?.name ?? null,
+    isOwn: isShown && isOwn,
     memberId: isShown ? namedId : null,
     memberName: isShown ? memberName : null,
   }

@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { approveRequest, declineRequest } from '../flows/requests.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { canonicalBytes } from '../format/canonical.ts'
-import { type DeviceKeys, devicePublic, identityPublic } from '../format/ids.ts'
+import { type DeviceKeys, devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { newPersonKeys } from '../format/keys.ts'
 import { handoffPath, requestPath, voucherPath } from '../format/layout.ts'
 import { makeCertificate, makeVoucher } from '../format/proofs.ts'
@@ -19,7 +19,9 @@ async function openFolder(t: TestContext) {
   const syncId = folder.lib.libraryId
   /** Another computer asks: of a new person, or of somebody who is there already. */
   function ask(device: DeviceKeys, isNew: boolean, now?: Date) {
-    const person = isNew ? newPersonKeys() : null
+    askAs(isNew ? newPersonKeys() : null, device, now)
+  }
+  function askAs(person: PersonKeys | null, device: DeviceKeys, now?: Date) {
     const certificate = person && makeCertificate(person, devicePublic(device), syncId)
     const identity = person && identityPublic(person)
     const request = makeRequest({
@@ -36,7 +38,7 @@ async function openFolder(t: TestContext) {
     listIssues(TEAM)
       .filter((issue) => issue.code === code)
       .map(({ key, detail }) => [key, detail] as const)
-  return { ...folder, syncId, ask, open }
+  return { ...folder, syncId, ask, askAs, open }
 }
 
 test('the primary owner hears who asks, until it is answered', async (t) => {
@@ -111,6 +113,13 @@ test('of many requests the oldest are read, and one that isn’t sound only once
   const { mock } = t.mock.method(SharedFolder.prototype, 'read')
   assert.deepEqual(await sync(), [])
   assert.equal(mock.callCount(), 1)
+})
+
+test('a computer that comes with the owner’s own keys isn’t called theirs: it may be a thief’s', async (t) => {
+  const { ana, askAs, sync } = await openFolder(t)
+  askAs(ana.keys, newPc())
+  await sync()
+  assert.match(listIssues(TEAM)[0]!.message, / wants to join as another computer of yours\.$/)
 })
 
 test('a computer that doesn’t approve asks about a few at a time, the same ones as before', async (t) => {

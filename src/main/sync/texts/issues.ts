@@ -317,10 +317,13 @@ function strandedNotice({ detail }: IssueAbout): IssueNotice {
 
 function declinedNotice({ personal }: IssueAbout): IssueNotice {
   const askAgain = { intent: 'join-personal', label: 'Ask again' }
-  return action('Your request was declined', personal ? 'second-pc' : 'approve-device', [
-    dismiss('OK'),
-    ...(personal ? [askAgain] : []),
-  ])
+  const title = 'Your request was declined'
+  if (personal) return action(title, 'second-pc', [dismiss('OK'), askAgain])
+  return {
+    ...action(title, 'approve-device', [dismiss('OK')]),
+    guideAnchor: 'your-request-was-declined',
+    guideLabel: 'What can I do?',
+  }
 }
 
 function olderPcsNotice({ detail }: IssueAbout): IssueNotice {

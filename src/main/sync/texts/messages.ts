@@ -153,6 +153,9 @@ export const SYNC_MESSAGES = {
     `${name}’s new computer, ${pc}, proven by ${name}’s own identity, wants to join.`,
   joinVouched: ({ name, pc, by }: { name: string; pc: string; by: string }) =>
     `${name}’s new computer, ${pc}, vouched for by ${by}, wants to join.`,
+  /** Said to the person whose keys it has, or whose other computer knows it. */
+  joinAsOwn: ({ pc, by }: { pc: string; by: string | null }) =>
+    `${pc} wants to join as another computer of yours${by ? `, vouched for by ${by}` : ''}.`,
   joinWaiting: ({ pc }: { pc: string }) =>
     `${pc} says it belongs to someone already in this library. Waiting for one of their computers to vouch for it.`,
   joinOwnPc: ({ pc }: { pc: string }) =>
@@ -188,7 +191,7 @@ export const SYNC_MESSAGES = {
   requestDeclined: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
     kind === 'personal'
       ? 'Your request to add this computer was declined on another of your computers, or removed from the library folder. If you want to add it, ask again.'
-      : `Your request in ${name} was declined or removed from the library folder. Ask the library’s primary owner about it.`,
+      : `Your request to join ${name} was declined or removed from the library folder. Ask the library’s primary owner about it.`,
   newKitElsewhere: ({ pc, date }: { pc: string; date: string }) =>
     `A new recovery kit was made on ${pc} on ${date}; the old kit opens only backups from before. If that wasn’t you, remove that computer from your libraries now.`,
   removalFollowUpShare: ({ name }: { name: string }) =>

@@ -73,7 +73,7 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
     if (others[0]) {
       return `${name}’s other computer, ${others[0].pc}, asks them to replace their keys and save a new recovery kit. You then approve it with one click. Until then, their old recovery kit opens nothing new.`
     }
-    return `${name} has no other computer in this library. When they set up a new computer and are asked “Are you already in this library?”, they choose “Yes, but I’ve lost every computer I used it on”, and you reset their identity after a quick call to compare the approval code.`
+    return `${name} has no other computer in this library. When they set up a new computer and are asked “Have you used this library before?”, they choose “Yes, but I’ve lost every computer I used it on”, and you reset their identity after a quick call to compare the approval code.`
   }
 
   const replaces = (label: string, look: 'destructive' | 'outline') => (

@@ -38,12 +38,13 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
   const outcome = String(item.data.detail ?? '')
   const library = libraryName ?? 'the library'
   const isVouch = code === 'vouch'
+  const isPersonal = libraryId === PERSONAL_LIBRARY_ID
 
-  const { answer: request } = useAnswer(
+  const { answer: request, loading: isReading } = useAnswer(
     () => apiClient.libraries.request(libraryId, deviceId),
     [libraryId, deviceId],
   )
-  const { answer: members = [] } = useAnswer(
+  const { answer: members = [], loading: areMembersLoading } = useAnswer(
     async () => (isVouch ? [] : apiClient.libraries.members(libraryId)),
     [libraryId, isVouch],
   )
@@ -58,6 +59,9 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
   const approve = (options: ApproveOptions = {}) =>
     answer(() => apiClient.libraries.approve(libraryId, deviceId, options))
   const decline = () => answer(() => apiClient.libraries.decline(libraryId, deviceId))
+
+  // The person who answers is one of them.
+  const hasOthers = members.filter(({ removed }) => !removed).length > 1
 
   const shownCode = <ApprovalCode code={approvalCode(deviceId)} pc={request?.pc} />
   const button = (label: string, onClick: () => void, isNext = false) => (
@@ -79,6 +83,9 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
             </p>
             {shownCode}
             <p className="text-text-3">The primary owner then approves it with one click.</p>
+            {!isPersonal && (
+              <GivesAway>Choose “Not mine”, and ask them to choose “No, I’m new here”.</GivesAway>
+            )}
           </>
         ),
         buttons: (
@@ -87,7 +94,7 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
             {button(
               'This is my computer',
               () => answer(() => apiClient.libraries.vouch(libraryId, deviceId)),
-              true,
+              isPersonal,
             )}
           </>
         ),
@@ -96,14 +103,16 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
     switch (outcome) {
       case 'attach':
         return {
-          title: 'Approve a member’s new computer',
+          title: request?.isOwn ? 'Approve another computer' : 'Approve a member’s new computer',
           guide: 'approve-device',
           body: (
             <>
               <p>{message}</p>
               {shownCode}
               <p className="text-text-3">
-                It keeps that member’s name and role. Approving is one click, no call needed.
+                {request?.isOwn
+                  ? 'Approve it only if its screen shows this code: it gets your name and your rights.'
+                  : 'It keeps that member’s name and role. Approving is one click, no call needed.'}
               </p>
             </>
           ),
@@ -114,8 +123,7 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
             </>
           ),
         }
-      case 'waiting-for-voucher': {
-        const isPersonal = libraryId === PERSONAL_LIBRARY_ID
+      case 'waiting-for-voucher':
         return {
           title: isPersonal ? 'Is this your computer?' : 'A computer is waiting to be confirmed',
           guide: 'second-pc',
@@ -127,21 +135,25 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
                   : `This computer says it belongs to someone already in ${library}. If it’s your own new computer, check the code on its screen matches this one:`}
               </p>
               {shownCode}
-              <p className="text-text-3">
-                “This is my computer” adds it straight away.
-                {!isPersonal &&
-                  ' If it’s someone else’s, one of their other computers confirms it first; then you approve it with one click.'}
-              </p>
+              {!isPersonal && (
+                <GivesAway>Decline, and ask them to choose “No, I’m new here”.</GivesAway>
+              )}
+              {(isPersonal || hasOthers) && (
+                <p className="text-text-3">
+                  {isPersonal
+                    ? '“This is my computer” adds it straight away.'
+                    : 'Another member’s? One of their other computers confirms it first; then you approve it with one click.'}
+                </p>
+              )}
             </>
           ),
           buttons: (
             <>
               {button('Decline', decline)}
-              {button('This is my computer', () => approve({ asMine: true }), true)}
+              {button('This is my computer', () => approve({ asMine: true }), isPersonal)}
             </>
           ),
         }
-      }
       case 'new-kit': {
         const member = members.find(({ memberId }) => memberId === request?.memberId)
         return {
@@ -187,9 +199,14 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
           body: (
             <>
               <p>
-                <strong className="font-medium">Is this an existing member’s new computer?</strong>{' '}
-                Ask them to approve it from their other computer, or use Reset identity if they’ve
-                lost everything.
+                <strong className="font-medium">
+                  {hasOthers
+                    ? 'Is this an existing member’s new computer?'
+                    : 'Is this another computer of your own?'}
+                </strong>{' '}
+                {hasOthers
+                  ? 'Ask them to approve it from their other computer, or use Reset identity if they’ve lost everything.'
+                  : 'Decline, and choose “Yes, this is another of my computers” there.'}
               </p>
               {shownCode}
             </>
@@ -197,7 +214,7 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
           buttons: (
             <>
               {button('Decline', decline)}
-              {button('Reset identity', () => setStep('reset'))}
+              {hasOthers && button('Reset identity', () => setStep('reset'))}
               {button('No, it’s someone new', () => setStep('add'), true)}
             </>
           ),
@@ -211,6 +228,8 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
     }
   }
 
+  // What is asked depends on both, and no button may move once it is there.
+  if (isReading || areMembersLoading) return null
   const entry = entries.find((each) => each.library.id === libraryId)
   const elsewhere = entry && !isVouch ? standingIn(entry).elsewhere : null
   const isNew = outcome === 'new-member'
@@ -274,5 +293,15 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
     <SharingDialog onClose={onClose} problem={problem} closesOutside quiet>
       {content()}
     </SharingDialog>
+  )
+}
+
+/** What “This is my computer” does in a team library, and what to do with somebody new. */
+function GivesAway({ children }: { children: string }) {
+  return (
+    <p>
+      <strong className="font-medium">Only for a computer of your own:</strong> it gets your name
+      and your rights. Somebody new? {children}
+    </p>
   )
 }

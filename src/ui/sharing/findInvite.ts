@@ -1,0 +1,13 @@
+export const INVITE_START = 'brindlewick-library:'
+
+/** A mail program may have broken the line, and quoted it with ">". */
+const INVITE =
+  /brindlewick-library:[\s>]*[0-9a-f-]{36}[\s>]+(?:[0-9A-F]{4}[\s>]*){8}"([^\n]*|[^"]*)"/
+
+/** The invite in a text that may have a whole mail around it; null where there is none. */
+export function findInvite(text: string): { line: string; name: string } | null {
+  const found = INVITE.exec(text)
+  if (!found) return null
+  const [line = '', name = ''] = found.map((part) => part.replace(/\s*\n[\s>]*/g, ' '))
+  return { line, name }
+}
