@@ -10,6 +10,7 @@ import { getDb } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { ensureIdentity, getIdentityStatus, updateProfile } from '../../storage/identity.ts'
 import { withTransaction } from '../../storage/transactions.ts'
+import { identityPublic } from '../format/ids.ts'
 import { newPersonKeys, personKeysText } from '../format/keys.ts'
 import { makeRecoveryKit, openKit, RecoveryKitError } from '../format/kits.ts'
 import { libraryContext, verifyLibraryFile } from '../format/libraryFile.ts'
@@ -19,7 +20,7 @@ import { openTestSync } from '../testHost.ts'
 import { ensureDeviceKeys } from './deviceKeys.ts'
 import { assertKitIsThisPersons, installSyncIdentitySetup } from './identity.ts'
 import { hasPendingKit, takePendingKit } from './pendingKit.ts'
-import { loadPersonKeys } from './personKeys.ts'
+import { loadPersonKeys, writePersonPublic } from './personKeys.ts'
 import { loadChain, loadEpochKeys } from './records.ts'
 import { getSyncRow } from './syncRow.ts'
 
@@ -42,6 +43,11 @@ test('the first need makes the person’s keys, their kit and the personal membe
   assert.equal(takePendingKit(), null)
   assert.equal(kit.fileName, 'Brindlewick-recovery-kit-Ana.json')
   assert.deepEqual([openKit(kit), loadPersonKeys()!].map(personKeysText), [made, made])
+  assert.doesNotThrow(() => assertKitIsThisPersons(kit))
+  // The keys are written first: the program may end before the public file beside them follows.
+  const former = newPersonKeys()
+  writePersonPublic(identityPublic(former), 'Ana')
+  assert.throws(() => assertKitIsThisPersons(makeRecoveryKit(former, 'Ana')), RecoveryKitError)
   assert.doesNotThrow(() => assertKitIsThisPersons(kit))
   const others = makeRecoveryKit(newPersonKeys(), 'Ben')
   assert.throws(

@@ -32,6 +32,7 @@ import { identityEntry } from '../members/record.ts'
 import { ensureDeviceKeys } from './deviceKeys.ts'
 import { setPendingKit } from './pendingKit.ts'
 import {
+  checkedPersonPublic,
   loadPersonKeys,
   readPersonPublic,
   savePersonKeys,
@@ -155,7 +156,7 @@ function hasPerson(db: DatabaseSync): boolean {
 export function assertKitIsThisPersons(kit: SuppliedKit) {
   const person = openKit(kit)
   wipePerson(person)
-  if (person.personId !== readPersonPublic()?.personId) {
+  if (person.personId !== checkedPersonPublic()?.personId) {
     throw new RecoveryKitError(
       'That kit isn’t for the keys on this computer. Choose the file you saved from this computer, or make a new kit.',
     )
