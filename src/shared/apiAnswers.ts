@@ -50,6 +50,7 @@ import type { PromptRestoreResult, PromptSetStepInfo, ResolvedPrompt } from './s
 import type { SearchResults } from './schemas/search.ts'
 import type {
   AuthorDirectory,
+  DoubtfulPc,
   JoinAnswer,
   LibraryMember,
   MemberListSide,
@@ -280,7 +281,10 @@ export interface ApiAnswers {
   'POST /libraries/:id/requests/:deviceId/approve': SyncStatus
   'POST /libraries/:id/requests/:deviceId/decline': SyncStatus
   'POST /libraries/:id/requests/:deviceId/vouch': SyncStatus
-  'GET /libraries/:id/devices/:deviceId/vouched': { deviceIds: string[] }
+  'GET /libraries/:id/devices/:deviceId/vouched': {
+    deviceIds: string[]
+    doubtful: DoubtfulPc[]
+  }
   'POST /libraries/:id/devices/revoke': LibraryMember[]
   'POST /libraries/:id/devices/:deviceId/skip-gap': SyncStatus
   'POST /libraries/:id/approving-pc': LibraryMember[]

@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { bringTogether } from '../../src/main/sync/folder/testCopies.ts'
 import type { Block, Library, Profile } from '../../src/shared/items.ts'
+import type { PendingKit } from '../../src/shared/schemas/kits.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
@@ -168,6 +169,49 @@ test('the second computer takes out the lost first one, which had let it in', as
   await saveKit(second)
   await press(first.page, /^Notifications/)
   await first.page.getByText(/^This computer was removed from Personal/).waitFor()
+})
+
+test('who removes a stolen computer says which of those that came with its keys are theirs', async (t) => {
+  const location = join(cloudFolder(t), 'Personal')
+  const names = ['Laptop', 'Tablet', 'Thief']
+  const pcs = await Promise.all(names.map(() => Pc.start('Ana')))
+  t.after(() => Promise.all(pcs.map((pc) => pc.stop())))
+  const { page } = await openApp(t, {
+    async prepare({ request }) {
+      await request('renderer', 'POST', '/libraries/local/connect', {
+        location,
+        createFolder: true,
+      })
+      const { body: kit } = await request<PendingKit>('renderer', 'GET', '/identity/pending-kit')
+      for (const [at, pc] of pcs.entries()) {
+        await pc.ask('PATCH /profile', {}, { deviceName: names[at] })
+        const { file, code } = kit
+        const asking = { location, alreadyMember: true, ...(at > 0 && { kit: { file, code } }) }
+        await pc.ask('POST /libraries/join', {}, asking)
+        const path = `/libraries/local/requests/${await pc.deviceId()}/approve`
+        const { status } = await request('renderer', 'POST', path, { asMine: true })
+        assert.equal(status, 200)
+      }
+    },
+  })
+  await openSharing(page)
+  await press(page, 'Manage Personal')
+  await page
+    .getByText(/ - Laptop$/)
+    .locator('..')
+    .getByRole('button', { name: 'Remove this computer' })
+    .click()
+  const remove = page.getByRole('button', { name: 'Remove and replace keys' })
+  const answer = (name: RegExp, fate: string) =>
+    page.getByRole('radiogroup', { name }).getByRole('radio', { name: fate }).click()
+  await answer(/Tablet/, 'It’s mine')
+  assert.ok(await remove.isDisabled())
+  await answer(/Thief/, 'Remove it too')
+  await remove.click()
+  await page.getByRole('button', { name: 'Save kit file…' }).waitFor()
+  const standings = pcs.map((pc) => pc.ask('POST /libraries/:id/sync', { id: 'local' }))
+  const isIn = (await Promise.all(standings)).map(({ member }) => member)
+  assert.deepEqual(isIn, [false, true, false])
 })
 
 test('a library that goes leaves its texts in one’s own prompts, and says in which', async (t) => {

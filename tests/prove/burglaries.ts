@@ -55,11 +55,12 @@ class Home {
     await this.joinChoir(laptop)
   }
 
-  /** With one more computer of the person. */
-  async joinChoir(pc: Pc) {
+  /** With one more computer of the person. One that has no keys of theirs needs the word of another. */
+  async joinChoir(pc: Pc, vouching: Pc | null = null) {
     const { friend, choir } = this
-    const request = { id: choir.id, deviceId: await pc.deviceId() }
     await pc.ask('POST /libraries/join', {}, { ...asked(choir), alreadyMember: true })
+    const request = { id: choir.id, deviceId: await pc.deviceId() }
+    if (vouching) await vouching.ask('POST /libraries/:id/requests/:deviceId/vouch', request)
     await friend.notices(choir.id)
     await friend.ask(APPROVE, request, {})
     await sync(pc)
@@ -93,16 +94,22 @@ class Home {
     }
   }
 
-  async #found(pc: Pc, name: string): Promise<Shared> {
+  /** To where nobody else is. */
+  async moveAway(pc: Pc) {
+    this.own = [await this.#found(pc, PERSONAL, 'Anew'), await this.#found(pc, 'New letters')]
+  }
+
+  async #found(pc: Pc, name: string, folder = name): Promise<Shared> {
     const id = name === PERSONAL ? name : (await pc.ask('POST /libraries', {}, { name })).id
-    const location = join(this.#folder, `Brindlewick - ${name}`)
+    const location = join(this.#folder, `Brindlewick - ${folder}`)
     await pc.ask('POST /libraries/:id/connect', { id }, { location, createFolder: true })
     if (id === PERSONAL) return { id, location }
     return { id, location, ...(await pc.ask('GET /libraries/:id/invite', { id })) }
   }
 
-  async addOwn(pc: Pc, library: Shared) {
-    await pc.ask('POST /libraries/join', {}, { ...asked(library), alreadyMember: true })
+  async addOwn(pc: Pc, library: Shared, kit?: KitInput) {
+    const asking = { ...asked(library), alreadyMember: true, ...(kit && { kit }) }
+    await pc.ask('POST /libraries/join', {}, asking)
     const request = { id: library.id, deviceId: await pc.deviceId() }
     await this.desk.notices(library.id)
     await this.desk.ask(APPROVE, request, { asMine: true })
@@ -124,9 +131,23 @@ async function newKeys(pc: Pc): Promise<KitInput> {
   return kitOf(await pc.ask('POST /identity/kit', {}, { newIdentity: true }))
 }
 
-/** As "Remove and replace keys" does. */
-async function remove(pc: Pc, library: Shared, stolen: Pc): Promise<KitInput> {
-  await putOut(pc, library, stolen)
+/** As "Remove and replace keys" does. `thiefs`: computers that the person doesn't know, and is asked about. */
+async function remove(pc: Pc, { id }: Shared, stolen: Pc, thiefs: Pc[] = []): Promise<KitInput> {
+  const removed = { id, deviceId: await stolen.deviceId() }
+  const along = await pc.ask('GET /libraries/:id/devices/:deviceId/vouched', removed)
+  const own = await pc.deviceId()
+  const unknown = await Promise.all(thiefs.map((thief) => thief.deviceId()))
+  const doubtful = along.doubtful.map(({ deviceId }) => deviceId)
+  assert.ok(unknown.every((deviceId) => doubtful.includes(deviceId)))
+  const vouched = along.deviceIds.filter((deviceId) => deviceId !== own)
+  await pc.ask(
+    'POST /libraries/:id/devices/revoke',
+    { id },
+    {
+      deviceIds: [removed.deviceId, ...vouched, ...unknown],
+      known: doubtful.filter((deviceId) => !unknown.includes(deviceId)),
+    },
+  )
   return newKeys(pc)
 }
 
@@ -138,9 +159,38 @@ async function putOut(pc: Pc, { id }: Shared, other: Pc) {
 const restore = (pc: Pc, library: Shared, kit: KitInput) =>
   pc.ask('POST /libraries/restore', {}, { ...asked(library), kit })
 
+/** "It was me", or "It's mine". */
+async function sayMine(pc: Pc, about: string) {
+  const { items } = await pc.ask('GET /notifications')
+  const asked = items.filter(({ code }) => code === about)
+  for (const { code, data, libraryId } of asked) {
+    const issue = { id: libraryId!, code, key: String(data.key) }
+    await pc.ask('POST /libraries/:id/issues/:code/:key/dismiss', issue)
+  }
+}
+
+/** The friend answers the second one first. */
+async function replaceTwice(
+  { friend, choir: { id } }: Home,
+  first: Pc,
+  second: Pc,
+): Promise<Outcome> {
+  await sync(first)
+  await newKeys(first)
+  const kit = await newKeys(second)
+  await sayMine(second, 'new-kit-elsewhere')
+  await friend.notices(id)
+  for (const pc of [second, first]) {
+    await friend.ask(APPROVE, { id, deviceId: await pc.deviceId() }, {})
+  }
+  return { at: second, others: [first], stolen: [], kit }
+}
+
 type Outcome = {
   /** Where the person is now. */
   at: Pc
+  /** More of their computers. */
+  others?: Pc[]
   stolen: Pc[]
   /** What the person was told to keep. */
   kit: KitInput
@@ -182,6 +232,73 @@ const BURGLARIES = {
     await home.catchUp(laptop)
     return { at: desk, stolen: [laptop], kit }
   },
+  async 'a laptop, with which the thief let one of theirs into the friend’s library'(home: Home) {
+    const { desk, laptop, own, choir } = home
+    const thief = await home.pc('Thief')
+    await restore(thief, choir, await kitMadeOn(laptop))
+    await approveAll(home)
+    await sync(desk)
+    return { at: desk, stolen: [laptop, thief], kit: await remove(desk, own[0], laptop, [thief]) }
+  },
+  async 'a laptop, and the friend’s library is joined again before it goes there'(home: Home) {
+    const { desk, laptop, own, choir } = home
+    const kit = await remove(desk, own[0], laptop)
+    await desk.ask('DELETE /libraries/:id', { id: choir.id })
+    await desk.ask('POST /libraries/join', {}, { ...asked(choir), alreadyMember: true })
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop, on which the thief then replaces the keys'(home: Home) {
+    const { desk, laptop, own } = home
+    const kit = await remove(desk, own[0], laptop)
+    await approveAll(home)
+    await newKeys(laptop)
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop, on which the thief replaces the keys first'({ desk, laptop, own }: Home) {
+    await newKeys(laptop)
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
+  },
+  async 'a laptop with new keys, while another computer is in the friend’s library alone'(
+    home: Home,
+  ) {
+    const { desk, laptop, own } = home
+    const office = await home.pc('Ana')
+    await home.joinChoir(office, desk)
+    const kit = await remove(desk, own[0], laptop)
+    await approveAll(home)
+    await newKeys(laptop)
+    await approveAll(home)
+    for (const pc of [laptop, office]) await sync(pc)
+    return { at: desk, others: [office], stolen: [laptop], kit }
+  },
+  async 'the approving computer, and the thief puts the owner out'(home: Home) {
+    const { desk, laptop, own } = home
+    for (const library of own) await putOut(desk, library, laptop)
+    await newKeys(desk)
+    const [removed] = await laptop.notices(PERSONAL)
+    assert.match(removed.message, /My kit was stolen/)
+    await laptop.ask('POST /libraries/:id/stop-syncing', { id: PERSONAL })
+    const kit = await newKeys(laptop)
+    await home.moveAway(laptop)
+    await approveAll(home)
+    await sync(laptop)
+    await newKeys(desk)
+    return { at: laptop, stolen: [desk], kit }
+  },
+  async 'nothing, but the keys are replaced on two computers'(home: Home) {
+    const { desk, own } = home
+    const office = await home.pc('Ana')
+    await home.addOwn(office, own[0])
+    await home.joinChoir(office)
+    return replaceTwice(home, office, desk)
+  },
+  async 'nothing, but the keys are replaced on two computers that share no library of their own'(
+    home: Home,
+  ) {
+    const office = await home.pc('Ana')
+    await home.joinChoir(office, home.desk)
+    return replaceTwice(home, office, home.desk)
+  },
   async 'the approving computer'({ desk, laptop, own, kit }: Home) {
     await takeOver(laptop, own[0], kit)
     return { at: laptop, stolen: [desk], kit: await remove(laptop, own[0], desk) }
@@ -192,6 +309,22 @@ const BURGLARIES = {
   },
   async 'the kit'({ desk }: Home) {
     return { at: desk, stolen: [], kit: await newKeys(desk) }
+  },
+  async 'the kit, with which another computer had come in'(home: Home) {
+    const { desk, own, kit: first } = home
+    const office = await home.pc('Ana')
+    await home.addOwn(office, own[0], first)
+    const kit = await newKeys(desk)
+    await sync(office)
+    await sayMine(desk, 'doubtful-pc')
+    return { at: desk, others: [office], stolen: [], kit }
+  },
+  async 'the kit, which the thief has used in the friend’s library'(home: Home) {
+    const { desk, choir, kit } = home
+    const thief = await home.pc('Thief')
+    await restore(thief, choir, kit)
+    await approveAll(home)
+    return { at: desk, stolen: [thief], kit: await newKeys(desk) }
   },
   async 'the kit, which the thief has used'(home: Home) {
     const { desk, own, kit } = home
@@ -267,6 +400,20 @@ async function chooseLists({ own }: Home, { at, stolen }: Outcome) {
   }
 }
 
+/** Whoever asks for Ana is let in, in good faith. */
+async function approveAll({ friend, choir: { id } }: Home) {
+  const members = await friend.ask('GET /libraries/:id/members', { id })
+  const ana = members.find((member) => member.name === 'Ana')!.memberId
+  // An answer may settle the others.
+  for (;;) {
+    const notices = await friend.notices(id)
+    const request = notices.find(({ code }) => code === 'join-request')
+    if (!request) return
+    const resetMember = request.data.detail === 'reset' ? { resetMember: ana } : {}
+    await friend.ask(APPROVE, { id, deviceId: String(request.data.key) }, resetMember)
+  }
+}
+
 /** The friend's library is the friend's to clear: they are told which computer goes, and approve the new keys. */
 async function askFriend(home: Home, outcome: Outcome) {
   const { friend, choir } = home
@@ -278,16 +425,7 @@ async function askFriend(home: Home, outcome: Outcome) {
     await at.ask('POST /libraries/join', {}, asking)
   }
   const approve = async () => {
-    const members = await friend.ask('GET /libraries/:id/members', { id })
-    const ana = members.find((member) => member.name === 'Ana')!.memberId
-    // An answer may settle the others.
-    for (;;) {
-      const notices = await friend.notices(id)
-      const request = notices.find(({ code }) => code === 'join-request')
-      if (!request) break
-      const resetMember = request.data.detail === 'reset' ? { resetMember: ana } : {}
-      await friend.ask(APPROVE, { id, deviceId: String(request.data.key) }, resetMember)
-    }
+    await approveAll(home)
     await sync(at)
   }
   await approve()
@@ -296,19 +434,21 @@ async function askFriend(home: Home, outcome: Outcome) {
   await checkKeys(outcome)
   const gone: string[] = []
   for (const { code, data, message } of await at.notices(id)) {
-    if (code !== 'lost-pc') continue
-    assert.match(message, /Ask Bob, its primary owner, to remove that computer/)
-    gone.push(String(data.key))
+    if (code !== 'lost-pc' && code !== 'doubtful-pc') continue
+    assert.match(message, /ask Bob, its primary owner, to remove/i)
+    gone.push(...((data.keys ?? [data.key]) as string[]))
   }
   if (gone.length === 0) return
-  assert.equal(gone.length, stolen.length)
+  const thiefs = await Promise.all(stolen.map((pc) => pc.deviceId()))
+  assert.ok(gone.every((deviceId) => thiefs.includes(deviceId)))
   await friend.ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds: gone })
   const told = await at.notices(id)
   if (told.some(({ code }) => code === 'replace-keys')) outcome.kit = await newKeys(at)
   await approve()
 }
 
-async function checkOwner({ own, choir }: Home, { at, stolen }: Outcome) {
+async function checkOwner({ own, choir }: Home, { at, others = [], stolen, kit }: Outcome) {
+  for (const pc of others) await pc.ask('POST /identity/kit-check', {}, { kit })
   const stolenIds = await Promise.all(stolen.map((pc) => pc.deviceId()))
   for (const { id } of [...own, choir]) {
     const members = await at.ask('GET /libraries/:id/members', { id })
@@ -337,7 +477,8 @@ async function checkThief(outcome: Outcome) {
 }
 
 /** No stolen computer could make a kit like the person's. */
-async function checkKeys({ stolen, kit }: Outcome) {
+async function checkKeys({ at, stolen, kit }: Outcome) {
+  await at.ask('POST /identity/kit-check', {}, { kit })
   for (const pc of stolen) {
     await sync(pc)
     const { file } = await pc.ask('POST /identity/kit')

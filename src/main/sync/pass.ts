@@ -10,7 +10,7 @@ import { LocationError } from './host.ts'
 import { pagesStep } from './pages/pagesStep.ts'
 import { takeOffDeletedLibrary } from './records/deletedLibraries.ts'
 import { signOwnRequests } from './records/leaves.ts'
-import { noticeLostPcs } from './records/listNotices.ts'
+import { noticeDoubtfulPcs, noticeLostPcs } from './records/listNotices.ts'
 import { scanRequests } from './records/scanRequests.ts'
 import { settleResets } from './records/settleResets.ts'
 import { syncRecords } from './records/syncRecords.ts'
@@ -84,6 +84,7 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
       await tellOfPerson(ctx)
     }
     noticeLostPcs(ctx)
+    noticeDoubtfulPcs(ctx)
     await scanRequests(ctx, notes)
     if (!mayMissVersion(notes)) await signOwnRequests(ctx, notes)
   } catch (error) {

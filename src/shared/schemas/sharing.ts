@@ -57,6 +57,8 @@ export const RevokeDevicesSchema = z.strictObject({
   deviceIds: z.array(deviceIdSchema).min(1).max(100),
   /** The ids are those of a copied computer whose person keeps the other copy. */
   asCopy: z.boolean().optional(),
+  /** Those that their person knows, of the ones that were asked about. */
+  known: z.array(deviceIdSchema).max(100).optional(),
 })
 
 export const SkipGapSchema = z.strictObject({ through: z.int().min(0) })
@@ -130,6 +132,9 @@ export type MemberListSide = {
   /** There, the library was deleted for everyone. */
   isDeleted: boolean
 }
+
+/** A computer that nothing proves to be its member's but keys that somebody else may have had. */
+export type DoubtfulPc = { deviceId: string; pc: string }
 
 /** How a request was judged; "new-kit" is a member's reset from a computer that is in already. */
 export type RequestOutcome =

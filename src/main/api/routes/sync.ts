@@ -12,6 +12,7 @@ import {
 } from '../../../shared/schemas/sharing.ts'
 import { copyUnshared } from '../../bundles/copyUnshared.ts'
 import { inOwnFolder } from '../../ownFolders.ts'
+import { doubtfulWith } from '../../sync/answers/doubtfulWith.ts'
 import { listMembers } from '../../sync/answers/members.ts'
 import { getSyncStatus } from '../../sync/answers/syncStatus.ts'
 import { connectLibrary } from '../../sync/flows/connect.ts'
@@ -158,14 +159,17 @@ export const syncRoutes = [
 
   route('GET', '/libraries/:id/devices/:deviceId/vouched', {}, ({ id, params }) => {
     assertVisible(id)
-    return { deviceIds: vouchedBy(id, params.deviceId) }
+    return {
+      deviceIds: vouchedBy(id, params.deviceId),
+      doubtful: doubtfulWith(id, params.deviceId),
+    }
   }),
   route(
     'POST',
     '/libraries/:id/devices/revoke',
     { body: RevokeDevicesSchema },
-    async ({ id, body: { deviceIds, asCopy } }) => {
-      await revokeDevices(id, deviceIds, { asCopy })
+    async ({ id, body: { deviceIds, asCopy, known } }) => {
+      await revokeDevices(id, deviceIds, { asCopy, known })
       return listMembers(id)
     },
   ),

@@ -24,6 +24,7 @@ import { takeLeavesAlong } from '../records/leaves.ts'
 import { assertApproving } from '../records/signOps.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
+import { noteKnown } from '../store/knownComputers.ts'
 import { loadChain, loadSeenRecords } from '../store/records.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
@@ -159,6 +160,7 @@ export async function finishResync(libraryId: string) {
 
 /** It comes back with the next pass that still finds a reason. */
 export function dismissIssue(libraryId: string, code: string, key: string) {
+  if (code === 'doubtful-pc') noteKnown([key])
   clearIssue(libraryId, code as IssueCode, key)
 }
 

@@ -5,17 +5,21 @@ import { type TestContext, test } from 'node:test'
 import { createFolder } from '../../library/folders.ts'
 import { getDb } from '../../storage/database.ts'
 import { getIdentityStatus, markIdentityKnown } from '../../storage/identity.ts'
+import { writeSetting } from '../../storage/settingRows.ts'
 import { waitingCount } from '../changes/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
+import { newPersonKeys } from '../format/keys.ts'
 import { makeRecoveryKit } from '../format/kits.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
 import { LocationError } from '../host.ts'
 import { approvingDeviceOf, identityRetired } from '../members/record.ts'
-import { attachPc, byPc, newPc, nextVersion } from '../members/testTeam.ts'
+import { attachPc, byPc, newPc, nextVersion, resetIdentity } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { syncLibrary } from '../pass.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { listIssues } from '../store/issues.ts'
 import { noteRemovedHere } from '../store/lostComputers.ts'
+import { noteKeysMade } from '../store/newKeys.ts'
 import { hasPendingKit, takePendingKit } from '../store/pendingKit.ts'
 import { heldPersonId, savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
@@ -109,6 +113,29 @@ test('former keys sign for new ones where a lost computer approves, and put it o
   assert.deepEqual([approvingDeviceOf(head), owner.identity.personId], [pc.deviceId, file.personId])
   assert.equal(owner.devices[1].revokedAsLost, true)
   assert.deepEqual([identityRetired(owner), oldKitFor], [false, []])
+})
+
+test('a computer that only somebody else calls lost keeps its role until the kit takes it', async (t) => {
+  const { ana, lib, sign, sync } = await openTestFolder(t)
+  const desk = newPc()
+  sign([attachPc(lib, ana, desk), { type: 'hand-approving', deviceId: desk.deviceId }])
+  writeSetting('internal:lostComputers', { [desk.deviceId]: 'others' })
+  assert.deepEqual(await sync(), ['lost-pc'])
+  const [{ message, detail }] = listIssues(TEAM).filter(({ code }) => code === 'lost-pc')
+  assert.match(message, /Make this computer the approving computer there with your kit/)
+  assert.equal(detail, null)
+})
+
+test('keys that were made here are told again where a library knows only older ones', async (t) => {
+  const { ana, lib, pc, sign, sync } = await openTestFolder(t)
+  const [office, older, newer] = [newPc(), newPersonKeys(), newPersonKeys()]
+  sign([attachPc(lib, ana, office, pc)])
+  sign([resetIdentity(lib, ana, older, office)])
+  savePersonKeys(newer)
+  const madeAt = new Date(Date.now() + 1000).toISOString()
+  noteKeysMade({ personId: newer.personId, madeAt, here: true })
+  await sync()
+  assert.equal(ownerOf(TEAM).identity.personId, newer.personId)
 })
 
 test('without the keys that a library knows, only their kit helps there', async (t) => {

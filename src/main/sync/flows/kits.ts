@@ -17,13 +17,16 @@ import type { PassContext } from '../folder/passContext.ts'
 import { identityPublic, type PersonKeys } from '../format/ids.ts'
 import { newPersonKeys, wipePerson } from '../format/keys.ts'
 import { kitFileName, makeRecoveryKit, type SuppliedKit } from '../format/kits.ts'
-import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
+import { syncHost } from '../host.ts'
+import { identityRetired, keysMadeAt, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { assertFollowsList } from '../records/disputes.ts'
 import { signsFor, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { tellOfPerson, withKeysKnownThere } from '../records/tellOfPerson.ts'
 import { loadDeviceKeys, lostDeviceId } from '../store/deviceKeys.ts'
-import { noteNewKeys } from '../store/newKeys.ts'
+import { notePresent } from '../store/knownComputers.ts'
+import { notePuttingOut } from '../store/lostComputers.ts'
+import { noteKeysMade, noteNewKeys } from '../store/newKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import {
   forgetNextPersonKeys,
@@ -34,10 +37,12 @@ import {
 } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
+import { viewpoints } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
+import { puttingOut } from './setUp.ts'
 
 /** For a primary owner whose approving computer is lost: this one takes its place. */
 export async function takeApprovingRoleWithKit(libraryId: string, kit: SuppliedKit) {
@@ -123,9 +128,17 @@ async function replaceIdentity(): Promise<RecoveryKit> {
     for (const libraryId of libraryIds) await assertLetIn(libraryId)
 
     const kit = kitFor(person)
+    notePuttingOut(puttingOut())
+    const present = [...viewpoints().values()].flatMap(({ member }) => member.devices)
+    notePresent(present.map(({ deviceId }) => deviceId))
     expectNewKit()
     setPendingKit({ ...kit, createdAt: new Date().toISOString() })
     for (const libraryId of libraryIds) noteNewKeys(libraryId, 'made')
+    noteKeysMade({
+      personId: person.personId,
+      madeAt: afterAllKnown(libraryIds),
+      here: true,
+    })
     savePersonKeys(person)
     writePersonPublic(identityPublic(person), getProfile().displayName)
     forgetNextPersonKeys()
@@ -137,6 +150,17 @@ async function replaceIdentity(): Promise<RecoveryKit> {
   } finally {
     wipePerson(person)
   }
+}
+
+/** Now, but later than the keys that they replace, whatever the clocks say. */
+function afterAllKnown(libraryIds: readonly string[]): string {
+  const known = libraryIds.map((libraryId) => {
+    const ctx = loadContext(libraryId)
+    const me = myActiveEntry(ctx)
+    return Date.parse((me && keysMadeAt(headOf(ctx)!, me.member)) ?? '')
+  })
+  const times = known.filter((time) => !Number.isNaN(time)).map((time) => time + 1)
+  return new Date(Math.max(syncHost().now().getTime(), ...times)).toISOString()
 }
 
 async function tellLibrary(libraryId: string) {

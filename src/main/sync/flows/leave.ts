@@ -20,6 +20,7 @@ import { clearDeletedFolder, takeOffDeletedLibrary } from '../records/deletedLib
 import { disputeOf } from '../records/disputes.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
 import { undecidedFork } from '../records/undecidedFork.ts'
+import { putOutBy } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -128,8 +129,9 @@ async function withdraw(ctx: PassContext) {
     if (!(error instanceof LocationError)) throw error
   }
   const isRevoked = myEntry(ctx) !== null
+  const putOut = putOutBy(libraryId)
   giveUpFolder(libraryId, () => {
-    if (isRevoked) noteLeftPersonal(syncId, device.deviceId)
+    if (isRevoked) noteLeftPersonal(syncId, device.deviceId, putOut)
   })
 }
 

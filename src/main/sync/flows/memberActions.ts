@@ -18,6 +18,7 @@ import { findDevice } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
 import { raiseIssue } from '../store/issues.ts'
+import { noteKnown } from '../store/knownComputers.ts'
 import { noteRemovedHere } from '../store/lostComputers.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -48,7 +49,10 @@ export async function primaryAction(
 export async function revokeDevices(
   libraryId: string,
   deviceIds: readonly string[],
-  { asCopy = false } = {},
+  {
+    asCopy = false,
+    known = [],
+  }: { asCopy?: boolean | undefined; known?: string[] | undefined } = {},
 ) {
   let own: readonly string[] = []
   await primaryAction(libraryId, (ctx) => {
@@ -63,6 +67,7 @@ export async function revokeDevices(
       ...(asCopy && { asCopy }),
     }))
   })
+  noteKnown(known)
   if (asCopy || own.length === 0) return
   noteRemovedHere(own)
   const others = syncedLibraryIds().filter((id) => id !== libraryId)

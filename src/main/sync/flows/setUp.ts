@@ -24,6 +24,7 @@ import {
   heldDeviceId,
   lastWriter,
 } from '../store/deviceKeys.ts'
+import { putOutBy } from '../store/lostComputers.ts'
 import { loadChain } from '../store/records.ts'
 import {
   deleteSyncState,
@@ -137,9 +138,15 @@ export function giveUpFolder(libraryId: string, alongWith: () => void = () => {}
 
 const LEFT_PERSONAL = 'internal:personalSyncLeft'
 
-/** This computer stopped syncing the personal library, and its others take it off. */
-export function noteLeftPersonal(syncId: string, deviceId: string) {
-  writeSetting(LEFT_PERSONAL, { syncId, deviceId })
+/** This computer stopped syncing the personal library, and its others take it off, or one has put it out. */
+export function noteLeftPersonal(syncId: string, deviceId: string, putOutBy: string | null = null) {
+  writeSetting(LEFT_PERSONAL, { syncId, deviceId, putOutBy })
+}
+
+/** Those that have put this computer out of its person's libraries, also of the one that it has left since. */
+export function puttingOut(): string[] {
+  const left = [...syncedLibraryIds().map(putOutBy), leftPersonal()?.putOutBy]
+  return left.filter((deviceId) => typeof deviceId === 'string')
 }
 
 /**
@@ -159,13 +166,8 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
   if (isRevoked) {
     // A lost computer was taken out of all of them.
     if (syncedLibraryIds().some((id) => id !== libraryId && !wasRemoved(id, deviceId))) {
-      const isPersonal = libraryId === PERSONAL_LIBRARY_ID
       const { leftNeedsNewKeys, removedNeedsNewKeys } = SYNC_MESSAGES
-      throw new SyncError(
-        409,
-        isPersonal ? leftNeedsNewKeys : removedNeedsNewKeys,
-        'NEW_KEYS_NEEDED',
-      )
+      throw new SyncError(409, hasLeft ? leftNeedsNewKeys : removedNeedsNewKeys, 'NEW_KEYS_NEEDED')
     }
     // What it signed after it was taken off, nobody has taken in.
     forgetSent('device_id', deviceId!)
@@ -181,11 +183,12 @@ function wasRemoved(libraryId: string, deviceId: string | null): boolean {
   return isListed && getSyncRow(libraryId)?.stopped === 'removed'
 }
 
-function leftPersonal(): { syncId: string; deviceId: string } | null {
+function leftPersonal(): { syncId: string; deviceId: string; putOutBy: unknown } | null {
   const left = readSetting(LEFT_PERSONAL)
   if (!isPlainObject(left)) return null
-  const { syncId, deviceId } = left
-  return typeof syncId === 'string' && typeof deviceId === 'string' ? { syncId, deviceId } : null
+  const { syncId, deviceId, putOutBy } = left
+  const isWhole = typeof syncId === 'string' && typeof deviceId === 'string'
+  return isWhole ? { syncId, deviceId, putOutBy } : null
 }
 
 /** Whether a library here belongs to a shared folder as a member's. */

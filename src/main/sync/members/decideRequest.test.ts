@@ -124,7 +124,7 @@ test('who asks to join is known by their keys, by a voucher, or not at all', () 
 })
 
 test('new keys are taken for a member’s only from somebody who could be them', () => {
-  const { ana, dan, eva, finn, dansOldKeys, dansNewKeys, ask, decide } = makeTeam()
+  const { ana, dan, eva, finn, dansOldKeys, dansNewKeys, syncId, ask, decide } = makeTeam()
   const reset = (device: DeviceKeys, identity: PersonKeys | null, claims?: TestPerson) =>
     decide(ask(device, { identity, kind: 'identity-reset', ...(claims && { claims }) }))
   const [pc, keys] = [newPc(), newPersonKeys()]
@@ -138,6 +138,15 @@ test('new keys are taken for a member’s only from somebody who could be them',
   assert.deepEqual(reset(dan.pcs[1], keys, dan), isReset(dan.memberId, true))
   const { memberId } = dan
   assert.deepEqual(reset(dan.pcs[0], dansNewKeys, dan), { outcome: 'already-approved', memberId })
+  // Asked for before the newer ones, or replaced by them: there is nothing left to answer.
+  const asked = ask(dan.pcs[1], { identity: keys, kind: 'identity-reset', claims: dan })
+  const madeBefore = makeCertificate(keys, devicePublic(dan.pcs[1]), syncId, new Date(0))
+  for (const done of [
+    decide(forge(asked, dan.pcs[1], { certificate: madeBefore })),
+    reset(dan.pcs[1], dansOldKeys, dan),
+  ]) {
+    assert.deepEqual(done, { outcome: 'already-approved', memberId })
+  }
   const reasons: [string, ReturnType<typeof reset>][] = [
     ['reset without certificate', reset(pc, null)],
     ['reset to a known identity', reset(pc, dansOldKeys)],

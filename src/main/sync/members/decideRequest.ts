@@ -9,7 +9,7 @@ import { isInt } from '../format/checks.ts'
 import { isBoxPublicKey } from '../format/crypto.ts'
 import { deviceIdBinds, type PersonPublic, personIdBinds } from '../format/ids.ts'
 import { certificateValid, type DeviceVoucher, isSignedBy, voucherValid } from '../format/proofs.ts'
-import type { MemberListRecord } from '../format/records.ts'
+import type { MemberEntry, MemberListRecord } from '../format/records.ts'
 import {
   type FolderRequest,
   type JoinRequest,
@@ -23,6 +23,7 @@ import {
   findDevice,
   identityRetired,
   isFormerIdentity,
+  keysMadeAt,
   memberById,
   memberIsActive,
   memberOfPerson,
@@ -166,9 +167,25 @@ function decideListedReset(
     listed !== null &&
     deviceIsActive(listed.member, listed.device) &&
     isPlainObject(identity) &&
-    listed.member.identity.personId === identity.personId
+    ([listed.member.identity, ...listed.member.formerIdentities].some(
+      ({ personId }) => personId === identity.personId,
+    ) ||
+      isOvertaken(head, listed.member, certificate))
   if (isDone) return { outcome: 'already-approved', memberId: listed.member.memberId }
   return certificate === null ? invalid('reset without certificate') : null
+}
+
+/**
+ * Two of a person's computers have replaced the keys: the newer ones count, whichever the owner approves first.
+ * In a library of their own, nobody is asked.
+ */
+function isOvertaken(
+  head: MemberListRecord,
+  member: MemberEntry,
+  certificate: JoinRequest['certificate'],
+): boolean {
+  const madeAt = member.memberId === head.primaryOwner ? null : keysMadeAt(head, member)
+  return madeAt !== null && isPlainObject(certificate) && certificate.createdAt < madeAt
 }
 
 function decideReset(

@@ -85,6 +85,23 @@ export function identityRetired(member: MemberEntry): boolean {
   )
 }
 
+/**
+ * When a member's present keys were made, if they have replaced others. Null also where that says nothing:
+ * somebody else may have them, or a clock was ahead.
+ */
+export function keysMadeAt(
+  { createdAt: now }: Pick<MemberListRecord, 'createdAt'>,
+  member: MemberEntry,
+): string | null {
+  const [madeAt] = member.devices
+    .flatMap(({ certificate }) => certificate ?? [])
+    .filter(({ personId }) => personId === member.identity.personId)
+    .map(({ createdAt }) => createdAt)
+    .sort()
+  const isKnown = madeAt !== undefined && madeAt <= now && !identityRetired(member)
+  return isKnown && member.formerIdentities.length > 0 ? madeAt : null
+}
+
 /** Who gets a copy of the library's key, by person and device id, with the key to seal it to. */
 export function keyringRecipients(list: Pick<MemberList, 'members'>): Map<string, string> {
   const recipients = new Map<string, string>()

@@ -23,7 +23,12 @@ import {
   memberIsActive,
 } from '../members/record.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
-import { heldPersonId, readPersonPublic, writePersonPublic } from '../store/personKeys.ts'
+import {
+  heldPersonId,
+  isFormerPerson,
+  readPersonPublic,
+  writePersonPublic,
+} from '../store/personKeys.ts'
 import { dropEpochKeysAbove, saveEpochKeys } from '../store/records.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { receiveIdentityHandoff } from './handOff.ts'
@@ -123,8 +128,12 @@ async function settleRequest(ctx: PassContext, { member }: ListedDevice) {
   const { pending_request: pending } = ctx.row
   if (!pending) return
   const request = readJson(pending) as JoinRequest
+  const personId = request.identity?.personId
   const isAnswered =
-    request.kind === 'join' || request.identity?.personId === member.identity.personId
+    request.kind === 'join' ||
+    personId === member.identity.personId ||
+    // Newer ones have taken their place, here too.
+    (personId !== undefined && isFormerPerson(personId))
   if (isAnswered) await withdrawRequest(ctx)
 }
 
@@ -137,10 +146,12 @@ async function withdrawRequest(ctx: PassContext) {
 /** For good: what is asked under these keys can't be granted any more. */
 async function beRemoved(ctx: PassContext, { member }: ListedDevice) {
   const { libraryId, library } = ctx
+  const isOwn = member.memberId === headOf(ctx)!.primaryOwner
   const text = memberIsActive(member)
     ? SYNC_MESSAGES.revoked(library)
     : SYNC_MESSAGES.removed({ library: library.name })
-  raiseIssue(libraryId, 'removed', 'this-device', text)
+  const message = isOwn ? `${text} ${SYNC_MESSAGES.putOut(library)}` : text
+  raiseIssue(libraryId, 'removed', 'this-device', message, isOwn ? 'own' : null)
   if (library.kind === 'team') {
     applyLibraryRecord(libraryId, {
       name: library.name,

@@ -8,11 +8,43 @@ import { sealTo, signValue } from '../format/crypto.ts'
 import { type DeviceKeys, FORMAT, type PersonKeys } from '../format/ids.ts'
 import { newPersonKeys, personKeysText } from '../format/keys.ts'
 import { handoffPath } from '../format/layout.ts'
-import { attachPc, byPc, foundLibrary, newPc, nextVersion } from '../members/testTeam.ts'
+import {
+  attachPc,
+  byPc,
+  foundLibrary,
+  newPc,
+  nextVersion,
+  resetIdentity,
+  type TestPerson,
+} from '../members/testTeam.ts'
 import { openTestFolder } from '../pages/testFolder.ts'
-import { loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
+import { heldPersonId, loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
 import { saveChain } from '../store/records.ts'
 import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
+
+type HandOff = {
+  lib: { libraryId: string }
+  ana: TestPerson
+  pc: DeviceKeys
+  from: DeviceKeys
+  keys: PersonKeys
+  personId: string
+}
+
+function handOff({ lib, ana, pc, from, keys, personId }: HandOff, signer = from): Uint8Array {
+  const value = {
+    format: FORMAT,
+    kind: 'identity-handoff',
+    libraryId: lib.libraryId,
+    memberId: ana.memberId,
+    voucherDeviceId: from.deviceId,
+    deviceId: pc.deviceId,
+    personId,
+    sealed: sealTo(Buffer.from(personKeysText(keys)), pc.boxPublicKey),
+    createdAt: '',
+  }
+  return canonicalBytes(signValue(value, signer.signPrivateKey))
+}
 
 test('a person’s keys are taken from their own computers alone, and no others for them', async (t) => {
   const { lib, ana, dan, pc, sign, put, sync } = await openTestFolder(t)
@@ -21,19 +53,11 @@ test('a person’s keys are taken from their own computers alone, and no others 
   sign([{ type: 'revoke-device', deviceId: copied.deviceId, asCopy: true }])
 
   async function taken(from: DeviceKeys, keys: PersonKeys, signer = from) {
-    const handOff = {
-      format: FORMAT,
-      kind: 'identity-handoff',
-      libraryId: lib.libraryId,
-      memberId: ana.memberId,
-      voucherDeviceId: from.deviceId,
-      deviceId: pc.deviceId,
-      personId: ana.keys.personId,
-      sealed: sealTo(Buffer.from(personKeysText(keys)), pc.boxPublicKey),
-      createdAt: '',
-    }
-    const file = canonicalBytes(signValue(handOff, signer.signPrivateKey))
-    put(handoffPath(from.deviceId, pc.deviceId), file)
+    const { personId } = ana.keys
+    put(
+      handoffPath(from.deviceId, pc.deviceId),
+      handOff({ lib, ana, pc, from, keys, personId }, signer),
+    )
     await sync()
     return loadPersonKeys()
   }
@@ -76,4 +100,30 @@ test('nobody gets the keys who is in a library together with a lost computer', a
   assert.deepEqual(await handedTo(), [true, false])
   sign([attachPc(lib, ana, laptop, pc)])
   assert.deepEqual(await handedTo(), [false, false])
+})
+
+test('new keys come through somebody else’s library only from who is in none of the person’s own', async (t) => {
+  const { lib, ana, dan, pc, put, sign, sync } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  const [from, keys] = [newPc(), newPersonKeys()]
+  const { memberId } = dan
+  sign([attachPc(lib, ana, from, pc)])
+  sign([resetIdentity(lib, ana, keys, from)])
+  sign([
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  const { personId } = keys
+  put(handoffPath(from.deviceId, pc.deviceId), handOff({ lib, ana, pc, from, keys, personId }))
+
+  // There, this one hears as soon as the other is lost.
+  const own = foundLibrary(ana)
+  const { record } = nextVersion(own.lib, own.first, byPc(pc), [attachPc(own.lib, ana, from)])
+  insertSyncRow('own', own.lib.libraryId, null)
+  saveChain('own', [own.first.record, record])
+  await sync()
+  assert.equal(heldPersonId(), ana.keys.personId)
+  deleteSyncState('own', null)
+  await sync()
+  assert.equal(heldPersonId(), personId)
 })

@@ -21,11 +21,13 @@ import {
   deviceIsActive,
   findDevice,
   identityRetired,
+  keysMadeAt,
   type ListedDevice,
 } from '../members/record.ts'
+import { areKeysLost, isOwnLibrary, mayShareKeys, type Viewpoint } from '../members/sharedKeys.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
 import { lostComputers } from '../store/lostComputers.ts'
-import { noteNewKeys } from '../store/newKeys.ts'
+import { areNewerThanHeld, newKeysToTell, noteKeysMade, noteNewKeys } from '../store/newKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import {
   heldPersonId,
@@ -35,6 +37,7 @@ import {
 } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
+import { viewpoint, viewpoints } from '../store/viewpoints.ts'
 
 /** Writes and clears away what this computer hands to others of its person. */
 export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
@@ -43,7 +46,7 @@ export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
   const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
     ({ path }) => HANDOFF_FILE_RE.exec(path)?.[1] === device.deviceId,
   )
-  const wanted = receivers(ctx.syncId, me)
+  const wanted = receivers(ctx, me)
   if (files.length === 0 && wanted.length === 0) return
 
   const person = loadPersonKeys()
@@ -59,7 +62,7 @@ export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
  * The person's other computers whose place there no certificate of the present keys proves. Nobody gets any
  * while a lost computer is in the library too, nor who would pass them on to one elsewhere.
  */
-function receivers(syncId: string, { member, device }: ListedDevice): DeviceEntry[] {
+function receivers({ chain, syncId }: PassContext, { member, device }: ListedDevice) {
   if (identityRetired(member)) return []
   const lacking = member.devices.filter(
     (other) =>
@@ -67,14 +70,15 @@ function receivers(syncId: string, { member, device }: ListedDevice): DeviceEntr
       other.revokedIn === null &&
       other.certificate?.personId !== member.identity.personId,
   )
-  if (lacking.length === 0) return []
+  if (lacking.length === 0 || !deviceIsCertified(syncId, member, device)) return []
   const lost = lostComputers()
   if (member.devices.some(({ deviceId, revokedIn }) => revokedIn === null && lost.has(deviceId))) {
     return []
   }
-  const isProven = (entry: DeviceEntry) => deviceIsCertified(syncId, member, entry)
-  const isSafe = ({ deviceId }: DeviceEntry) => !meetsLostComputer(member, deviceId, lost)
-  return isProven(device) ? lacking.filter((other) => isProven(other) && isSafe(other)) : []
+  const view = viewpoint(chain, { member, device })
+  return lacking.filter(
+    (other) => mayShareKeys(view, other) && !meetsLostComputer(member, other.deviceId, lost),
+  )
 }
 
 /** Whether another library has a computer together with a lost one that this member's list doesn't tell of. */
@@ -140,22 +144,27 @@ async function writeHandOffs(
 }
 
 /** Takes the person's present keys from a file for this computer, unless it has them. */
-export async function receiveIdentityHandoff(ctx: PassContext, { member }: ListedDevice) {
+export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice) {
   const { location, device } = ctx
+  const { member } = me
   if (!location) return
   const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
     ({ path }) => HANDOFF_FILE_RE.exec(path)?.[2] === device.deviceId,
   )
   const held = heldPersonId()
   if (files.length === 0 || !needsKeys(ctx, member, held)) return
+  const view = viewpoint(ctx.chain, me)
+  if (areKeysLost(view)) return
   for (const { path } of files) {
     const handOff = await readHandOff(location, path)
-    const person = handOff && openHandOff(ctx, member, path, handOff)
+    const person = handOff && openHandOff(ctx, view, path, handOff)
     if (!person) continue
     try {
       if (person.personId !== member.identity.personId) continue
       savePersonKeys(person)
-      if (held) noteReplaced(member, held, HANDOFF_FILE_RE.exec(path)![1])
+      const madeAt = keysMadeAt(ctx.chain.at(-1)!, member)
+      if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
+      if (held) noteReplaced(ctx, member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
     } finally {
       wipePerson(person)
@@ -164,25 +173,27 @@ export async function receiveIdentityHandoff(ctx: PassContext, { member }: Liste
 }
 
 /**
- * In a team's library, a computer's own keys stay. In the personal one there is one person with one set: those
- * that were here go on opening older backups.
+ * In a team's library, a computer's own keys stay, unless another one of the person's has made newer ones. In the
+ * personal one there is one person with one set: those that were here go on opening older backups.
  */
 function needsKeys(
-  { lib }: PassContext,
-  { identity, formerIdentities }: MemberEntry,
+  { libraryId, lib, chain }: PassContext,
+  member: MemberEntry,
   held: string | null,
 ): boolean {
+  const { identity, formerIdentities } = member
   if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
+  if (held === identity.personId || isFormerPerson(identity.personId)) return false
   // It may not have heard yet of those that replaced its own here.
-  return lib.personal && held !== identity.personId && !isFormerPerson(identity.personId)
+  return newKeysToTell(libraryId) ? areNewerThanHeld(chain.at(-1)!, member, held) : lib.personal
 }
 
 /**
  * The person's other libraries hear of the keys from here. New ones are told by the computer that they came from
  * wherever that one is: two that tell would get into each other's way.
  */
-function noteReplaced(member: MemberEntry, held: string, senderId: string) {
-  const areNew = member.formerIdentities.some(({ personId }) => personId === held)
+function noteReplaced({ lib }: PassContext, member: MemberEntry, held: string, senderId: string) {
+  const areNew = !lib.personal || member.formerIdentities.some(({ personId }) => personId === held)
   const deviceId = heldDeviceId()
   for (const { library_id: libraryId } of listSyncRows()) {
     const head = loadChain(libraryId).at(-1)
@@ -199,6 +210,20 @@ function noteReplaced(member: MemberEntry, held: string, senderId: string) {
   expectNewKit()
 }
 
+/**
+ * Whoever shares a library of the person's own with this computer tells it there. In somebody else's, it may not
+ * have heard yet that a computer was lost.
+ */
+function tellsAtHome(view: Viewpoint, senderId: string): boolean {
+  if (isOwnLibrary(view)) return false
+  return viewpoints(view.lost)
+    .values()
+    .filter(isOwnLibrary)
+    .some(({ member }) =>
+      member.devices.some(({ deviceId, revokedIn }) => deviceId === senderId && revokedIn === null),
+    )
+}
+
 type HandOff = Record<string, unknown>
 
 async function readHandOff(location: FolderLocation, path: string): Promise<HandOff | null> {
@@ -209,10 +234,11 @@ async function readHandOff(location: FolderLocation, path: string): Promise<Hand
 
 function openHandOff(
   { syncId, device }: PassContext,
-  member: MemberEntry,
+  view: Viewpoint,
   path: string,
   handOff: HandOff,
 ): PersonKeys | null {
+  const { member } = view
   const senderId = HANDOFF_FILE_RE.exec(path)![1]
   const sender = member.devices.find(({ deviceId }) => deviceId === senderId)
   const isForUs =
@@ -226,7 +252,8 @@ function openHandOff(
     sender !== undefined &&
     deviceIsActive(member, sender) &&
     isSignedBy(handOff, sender.signingPublicKey) &&
-    deviceIsCertified(syncId, member, sender)
+    mayShareKeys(view, sender) &&
+    !tellsAtHome(view, senderId)
   if (!isForUs || !isFromOwn) return null
 
   const opened = openSealed(handOff.sealed, device)

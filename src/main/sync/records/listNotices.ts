@@ -15,11 +15,14 @@ import {
   memberById,
   memberIsActive,
 } from '../members/record.ts'
+import { keysLettingIn } from '../members/sharedKeys.ts'
 import { clearIssue, clearIssuesExcept, isOpenAnywhere, raiseIssue } from '../store/issues.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer, sentPcNames } from '../store/pcNames.ts'
-import { heldPersonId } from '../store/personKeys.ts'
+import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
+import { viewpoint } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { doubtfulPcs } from './doubtfulPcs.ts'
 import { undecidedFork } from './undecidedFork.ts'
 
 /** A member has new keys: the person hears of it on their other computers, owners if it was a reset. */
@@ -29,6 +32,11 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
   const me = myActiveEntry(ctx)
   const names = privateOf(ctx, head)
   const pcs = pcsOf(ctx)
+  // Once whoever made them has gone, there is nobody left to remove.
+  const inUse = (me?.member.devices ?? []).flatMap(({ certificate, revokedIn }) =>
+    certificate && revokedIn === null ? certificate.personId : [],
+  )
+  clearIssuesExcept(ctx.libraryId, 'new-kit-elsewhere', new Set(inUse))
   for (const member of head.members) {
     const { memberId, identity } = member
     const known = memberById(before, memberId)
@@ -124,20 +132,53 @@ export function noticeLostPcs(ctx: PassContext) {
   const names = privateOf(ctx, head)
   const pcs = pcsOf(ctx)
   const approving = amPrimary(ctx) ? approvingDeviceOf(head)! : null
-  for (const { deviceId } of standing) {
+  // Replacing the keys is then the way to take its role, unless only somebody else has called it lost.
+  const isReplaceable = approving !== null && lostByOwnWord({ onlyHere: false }).has(approving)
+  const messageFor = (deviceId: string): string => {
     const place = { pc: pcs.label(deviceId), library: library.name }
-    const message =
-      approving === null
-        ? SYNC_MESSAGES.lostPcInTeam({ ...place, owner: displayName(names, head.primaryOwner) })
-        : lost.has(approving)
-          ? SYNC_MESSAGES.lostPcApproves(place)
-          : SYNC_MESSAGES.lostPcInOwn({
-              ...place,
-              where: approving === device.deviceId ? 'here' : `on ${pcs.label(approving)}`,
-            })
-    // Replacing the keys is then the way to take its role.
-    const detail = approving !== null && lost.has(approving) ? 'replace-keys' : null
-    raiseIssue(libraryId, 'lost-pc', deviceId, message, detail)
+    if (approving === null) {
+      return SYNC_MESSAGES.lostPcInTeam({ ...place, owner: displayName(names, head.primaryOwner) })
+    }
+    if (isReplaceable) return SYNC_MESSAGES.lostPcApproves(place)
+    if (lost.has(approving)) return SYNC_MESSAGES.lostPcHasRole(place)
+    const where = approving === device.deviceId ? 'here' : `on ${pcs.label(approving)}`
+    return SYNC_MESSAGES.lostPcInOwn({ ...place, where })
+  }
+  for (const { deviceId } of standing) {
+    const detail = isReplaceable ? 'replace-keys' : null
+    raiseIssue(libraryId, 'lost-pc', deviceId, messageFor(deviceId), detail)
+  }
+}
+
+/** Since then the person has replaced the keys with which a computer came in, and which somebody had stolen. */
+export function noticeDoubtfulPcs(ctx: PassContext) {
+  const { libraryId, library, chain, device } = ctx
+  const me = myActiveEntry(ctx)
+  // One that came in later leaves the question to those that were there.
+  const wasThere = me !== null && me.device.approvedIn <= me.member.identity.since
+  const view = wasThere ? viewpoint(chain, me) : null
+  const isReplaced = (personId: string | null) =>
+    personId !== null && (personId !== me?.member.identity.personId || isFormerPerson(personId))
+  const doubtful = view ? doubtfulPcs(view).filter((pc) => isReplaced(keysLettingIn(view, pc))) : []
+  clearIssuesExcept(libraryId, 'doubtful-pc', new Set(doubtful.map(({ deviceId }) => deviceId)))
+  if (doubtful.length === 0) return
+  const head = headOf(ctx)!
+  const pcs = pcsOf(ctx)
+  const approving = amPrimary(ctx) ? approvingDeviceOf(head)! : null
+  const howToRemove = (deviceId: string): string => {
+    if (approving === null) {
+      const owner = displayName(privateOf(ctx, head), head.primaryOwner)
+      return `ask ${owner}, its primary owner, to remove it`
+    }
+    if (approving === deviceId) {
+      return 'make this computer the approving computer there with your kit, then remove it'
+    }
+    return `remove it ${approving === device.deviceId ? 'there' : `on ${pcs.label(approving)}`}`
+  }
+  for (const { deviceId } of doubtful) {
+    const place = { pc: pcs.label(deviceId), library: library.name }
+    const message = SYNC_MESSAGES.doubtfulPc({ ...place, how: howToRemove(deviceId) })
+    raiseIssue(libraryId, 'doubtful-pc', deviceId, message, approving && 'own')
   }
 }
 

@@ -9,20 +9,34 @@ import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { wipePerson } from '../format/keys.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { readJson } from '../format/readJson.ts'
-import type { MemberListRecord } from '../format/records.ts'
+import type { MemberEntry, MemberListRecord } from '../format/records.ts'
 import { type JoinRequest, makeRequest } from '../format/requests.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import {
   approvingDeviceOf,
   identityRetired,
   isFormerIdentity,
+  keysMadeAt,
   type ListedDevice,
   memberOfPerson,
 } from '../members/record.ts'
+import { areKeysTheirs } from '../members/sharedKeys.ts'
 import { isOpenAnywhere } from '../store/issues.ts'
 import { lostByOwnWord } from '../store/lostComputers.ts'
-import { forgetNewKeys, newKeysToTell, noteNewKeys } from '../store/newKeys.ts'
-import { heldPersonId, loadFormerPersonKeys, loadPersonKeys } from '../store/personKeys.ts'
+import {
+  areNewerThanHeld,
+  forgetNewKeys,
+  heldKeysMade,
+  newKeysToTell,
+  noteNewKeys,
+} from '../store/newKeys.ts'
+import {
+  heldPersonId,
+  isFormerPerson,
+  loadFormerPersonKeys,
+  loadPersonKeys,
+} from '../store/personKeys.ts'
+import { viewpoint } from '../store/viewpoints.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { sendRequest } from './sendRequest.ts'
 import { signOps } from './signOps.ts'
@@ -58,10 +72,9 @@ async function tell(ctx: PassContext, me: ListedDevice) {
 }
 
 /** Null where the library knows the person's keys, or isn't to hear of them from here. */
-function newKeysFor(ctx: PassContext, { member }: ListedDevice): ResetOp | null {
-  const { libraryId, device, syncId, now } = ctx
-  if (asksInVain(ctx)) noteNewKeys(libraryId, 'made')
-  if (!newKeysToTell(libraryId)) return null
+function newKeysFor(ctx: PassContext, me: ListedDevice): ResetOp | null {
+  const { libraryId, device, syncId, now, chain } = ctx
+  const { member } = me
   const held = heldPersonId()
   const head = headOf(ctx)!
   // Keys that somebody there has or had already can't become this member's.
@@ -69,6 +82,11 @@ function newKeysFor(ctx: PassContext, { member }: ListedDevice): ResetOp | null 
     forgetNewKeys(libraryId)
     return null
   }
+  if (asksInVain(ctx) || areForgotten(ctx, member, held)) noteNewKeys(libraryId, 'made')
+  if (!newKeysToTell(libraryId)) return null
+  // This computer gets the newer ones instead.
+  if (areNewerThanHeld(head, member, held) && areKeysTheirs(viewpoint(chain, me))) return null
+  const madeAt = heldKeysMade(held)?.madeAt
   const person = loadPersonKeys()!
   try {
     const ownPublic = devicePublic(device)
@@ -77,7 +95,7 @@ function newKeysFor(ctx: PassContext, { member }: ListedDevice): ResetOp | null 
       memberId: member.memberId,
       identity: identityPublic(person),
       device: ownPublic,
-      certificate: makeCertificate(person, ownPublic, syncId, now()),
+      certificate: makeCertificate(person, ownPublic, syncId, madeAt ? new Date(madeAt) : now()),
       revokeOthers: false,
     }
   } finally {
@@ -90,6 +108,17 @@ function asksInVain(ctx: PassContext): boolean {
   const { pending_request: pending } = ctx.row
   if (!pending || newKeysToTell(ctx.libraryId) || !amPrimary(ctx)) return false
   return (readJson(pending) as JoinRequest).kind === 'identity-reset'
+}
+
+/**
+ * Keys that were made here, in a library that knows older ones alone: it has been taken off and joined again
+ * since it was told, or follows another list now.
+ */
+function areForgotten({ libraryId, chain }: PassContext, member: MemberEntry, held: string) {
+  const made = heldKeysMade(held)
+  if (!made?.here || newKeysToTell(libraryId)) return false
+  const known = keysMadeAt(chain.at(-1)!, member)
+  return isFormerPerson(member.identity.personId) || (known !== null && known < made.madeAt)
 }
 
 function removals(

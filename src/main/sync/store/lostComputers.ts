@@ -5,7 +5,7 @@
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
-import { findDevice } from '../members/record.ts'
+import { approvingDeviceOf, findDevice } from '../members/record.ts'
 import { heldDeviceId } from './deviceKeys.ts'
 import { loadChain } from './records.ts'
 import { listSyncRows } from './syncRow.ts'
@@ -40,6 +40,23 @@ export function noteRemovedHere(deviceIds: readonly string[]) {
 export function forgetLost(deviceIds: readonly string[]) {
   const noted = [...readLost()].filter(([id, word]) => word === 'here' || !deviceIds.includes(id))
   writeLost(new Map(noted))
+}
+
+/**
+ * Whoever makes new keys after their computer was put out of their own libraries has lost the one that did it.
+ * Nobody else's word puts that one out in turn: the person is only told where it still is.
+ */
+export function notePuttingOut(deviceIds: readonly string[]) {
+  writeLost(new Map([...deviceIds.map((id) => [id, 'others'] as const), ...readLost()]))
+}
+
+/** The computer that has put this one out of a library of its person's own, as lost; null for none. */
+export function putOutBy(libraryId: string): string | null {
+  const chain = loadChain(libraryId)
+  const deviceId = heldDeviceId()
+  const me = deviceId && chain.length > 0 ? findDevice(chain.at(-1)!, deviceId) : null
+  if (!me?.device.revokedAsLost || me.member.memberId !== chain.at(-1)!.primaryOwner) return null
+  return approvingDeviceOf(chain[me.device.revokedIn! - 1])
 }
 
 /** What was noted, with what the lists say now. */

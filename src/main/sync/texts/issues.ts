@@ -144,6 +144,7 @@ const ISSUES = {
     notice: action('Replace your keys', 'lost-device', [REPLACE_KEYS]),
   },
   'lost-pc': { attention: true, notice: lostPcNotice },
+  'doubtful-pc': { attention: true, notice: doubtfulPcNotice },
   'request-declined': { attention: false, notice: declinedNotice },
   'pc-left': {
     attention: false,
@@ -253,6 +254,7 @@ const OWN_ANSWERS: ReadonlySet<string> = new Set<IssueCode>([
   'removal-share',
   'gap-overdue',
   'new-kit-elsewhere',
+  'doubtful-pc',
 ])
 
 function isIssueCode(code: string): code is IssueCode {
@@ -282,13 +284,21 @@ function joinRequestNotice({ detail, personal }: IssueAbout): IssueNotice {
 }
 
 /** The personal library always stays: the ways out are to join again, or to stop syncing it here. */
-function removedNotice({ personal }: IssueAbout): IssueNotice {
-  const title = 'You no longer have access to this library'
-  if (!personal) {
-    const takeOff = { intent: 'remove-library', label: 'Take it off this computer' }
-    return action(title, 'team-libraries', [takeOff])
+function removedNotice({ personal, detail }: IssueAbout): IssueNotice {
+  const takeOff = { intent: 'remove-library', label: 'Take it off this computer' }
+  const joinAgain = { intent: 'join-personal', label: 'Join again' }
+  const notice = action(
+    'You no longer have access to this library',
+    'team-libraries',
+    personal ? [OPEN_LIBRARY, joinAgain] : [takeOff],
+  )
+  if (detail !== 'own') return notice
+  return {
+    ...notice,
+    guide: 'lost-device',
+    guideAnchor: 'somebody-else-has-removed-your-computer',
+    guideLabel: 'What if it wasn’t me?',
   }
-  return action(title, 'second-pc', [primary('join-personal', 'Join again'), OPEN_LIBRARY])
 }
 
 function cutOffNotice({ personal }: IssueAbout): IssueNotice {
@@ -313,6 +323,19 @@ function strandedNotice({ detail }: IssueAbout): IssueNotice {
     { intent: 'open-library', label: 'Remove that computer' },
     { intent: 'resync', label: 'It was me: re-sync' },
   ])
+}
+
+/** Only in a library of their own can the person remove it. */
+function doubtfulPcNotice({ detail }: IssueAbout): IssueNotice {
+  const remove = { intent: 'open-library', label: 'Remove that computer' }
+  return {
+    ...action('Is this your computer?', 'lost-device', [
+      dismiss('It’s mine'),
+      ...(detail === 'own' ? [remove] : []),
+    ]),
+    guideAnchor: 'is-this-your-computer-after-a-theft',
+    guideLabel: 'What does this mean?',
+  }
 }
 
 function declinedNotice({ personal }: IssueAbout): IssueNotice {

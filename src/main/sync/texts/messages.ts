@@ -147,6 +147,13 @@ export const SYNC_MESSAGES = {
   /** A personal library can still be changed there. */
   revoked: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
     `This computer was removed from ${name}. Your copy stays on this computer${kind === 'team' ? ', read-only' : ''}.`,
+  /** Nothing tells a thief with the approving computer or the kit from the owner. */
+  putOut: ({ kind }: Pick<Library, 'kind'>) =>
+    `If it wasn’t you who removed it, somebody else has another of your computers or your kit. ${
+      kind === 'team'
+        ? 'Create a new library then, and invite everybody again.'
+        : 'Don’t join again then: stop syncing on this computer, choose “My kit was stolen”, and sync into a new folder.'
+    }`,
   joinRequest: ({ pc, code }: { pc: string; code: string }) =>
     `A new person wants to join from ${pc}. Compare approval code ${code} with them before approving.`,
   joinKitProven: ({ name, pc }: { name: string; pc: string }) =>
@@ -184,6 +191,10 @@ export const SYNC_MESSAGES = {
     `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Remove it from ${library} ${where}.`,
   lostPcApproves: ({ pc, library }: { pc: string; library: string }) =>
     `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Replace your keys: that also removes it there.`,
+  lostPcHasRole: ({ pc, library }: { pc: string; library: string }) =>
+    `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Make this computer the approving computer there with your kit, then remove that one.`,
+  doubtfulPc: ({ pc, library, how }: { pc: string; library: string; how: string }) =>
+    `${pc} came into ${library} with keys of yours that you have replaced since. Whoever stole them could have added it. If you don’t know that computer, ${how}.`,
   kitOpenedTwice: ({ library }: { library: string }) =>
     `Your recovery kit was opened on two computers at the same moment, and both now approve changes to who is in ${library}. Replace your keys on one of them to settle it; save your new recovery kit, your old one then opens only backups from before.`,
   pcLeft: ({ pc }: { pc: string }) =>

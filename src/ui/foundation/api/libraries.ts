@@ -67,12 +67,20 @@ export const libraries = {
     ask('POST /libraries/:id/approving-pc', { id }, { deviceId }),
   takeApproving: (id: string, kit: KitInput) =>
     ask('POST /libraries/:id/approving-pc/kit', { id }, { kit }),
-  /** The computers that are in on the word of this one. */
+  /** The computers that are in on the word of this one, and those that may be a thief's if it was stolen. */
   vouchedBy: (id: string, deviceId: string) =>
     ask('GET /libraries/:id/devices/:deviceId/vouched', { id, deviceId }),
-  /** `asCopy`: the computers exist twice, and their keys aren't lost. */
-  revokeDevices: (id: string, deviceIds: string[], { asCopy = false } = {}) =>
-    ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds, ...(asCopy && { asCopy }) }),
+  /** `asCopy`: the computers exist twice, and their keys aren't lost. `known`: of those asked about, who stays. */
+  revokeDevices: (
+    id: string,
+    deviceIds: string[],
+    { asCopy = false, known = [] }: { asCopy?: boolean; known?: string[] } = {},
+  ) =>
+    ask(
+      'POST /libraries/:id/devices/revoke',
+      { id },
+      { deviceIds, ...(asCopy && { asCopy }), ...(known.length > 0 && { known }) },
+    ),
   skipGap: (id: string, deviceId: string, through: number) =>
     ask('POST /libraries/:id/devices/:deviceId/skip-gap', { id, deviceId }, { through }),
 }

@@ -1,10 +1,11 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { GuideSlug } from '../../../shared/help/sections.ts'
 import type { Library } from '../../../shared/items.ts'
 import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { RetryMessage } from '../../foundation/controls/RetryMessage.tsx'
+import { Segments } from '../../foundation/controls/Segments.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
@@ -12,6 +13,9 @@ import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { DialogButtons, SharingDialog } from '../SharingDialog.tsx'
 import { useChange } from '../useChange.ts'
+
+/** What becomes of a computer that came in with the lost one's keys. */
+type Fate = 'stays' | 'goes'
 
 interface RemoveComputerDialogProps {
   library: Library
@@ -25,7 +29,7 @@ interface RemoveComputerDialogProps {
 
 /**
  * Takes a computer out of a library. It still has its person's keys, so those are replaced, and the
- * computers go too that are in only on its word.
+ * computers go too that are in only on its word. Whoever came in with its keys is asked about.
  */
 export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
   const { library, member, device, isCopied, onClose, onRemoved } = props
@@ -37,19 +41,23 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
   const { change, running, problem } = useChange()
   const thisComputer = member.devices.find(({ thisDevice }) => thisDevice)
   const isMine = thisComputer !== undefined
-  const vouched = useAnswer(async () => {
-    const { deviceIds } = await apiClient.libraries.vouchedBy(library.id, deviceId)
+  const along = useAnswer(async () => {
+    const { deviceIds, doubtful } = await apiClient.libraries.vouchedBy(library.id, deviceId)
     // Often the first computer, now lost, let in the one that removes it.
-    return deviceIds.filter((id) => id !== thisComputer?.deviceId)
+    return { vouched: deviceIds.filter((id) => id !== thisComputer?.deviceId), doubtful }
   }, [library.id, deviceId])
+  const { vouched = [], doubtful = [] } = along.answer ?? {}
+  const [fates, setFates] = useState<Record<string, Fate>>({})
+  const withFate = (fate: Fate) =>
+    doubtful.map((each) => each.deviceId).filter((id) => fates[id] === fate)
+  const going = [deviceId, ...vouched, ...withFate('goes')]
   const whose = isMine ? 'your' : `${name}’s`
-  const others = member.devices.filter(
-    (each) => !each.revoked && each !== device && !vouched.answer?.includes(each.deviceId),
-  )
+  const others = member.devices.filter((each) => !each.revoked && !going.includes(each.deviceId))
 
   function remove(deviceIds: string[], asCopy = false) {
+    const known = asCopy ? [] : withFate('stays')
     void change({
-      send: () => apiClient.libraries.revokeDevices(library.id, deviceIds, { asCopy }),
+      send: () => apiClient.libraries.revokeDevices(library.id, deviceIds, { asCopy, known }),
       async keep() {
         if (isMine && !asCopy) await replaceKeys()
         onRemoved()
@@ -80,14 +88,14 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
     <Button
       variant={look}
       busy={running}
-      // Without this list a computer that a thief let in would stay.
-      disabled={!vouched.answer}
-      onClick={() => vouched.answer && remove([deviceId, ...vouched.answer])}
+      // Without these answers a computer that a thief let in would stay.
+      disabled={!along.answer || doubtful.some((each) => !fates[each.deviceId])}
+      onClick={() => remove(going)}
     >
       {label}
     </Button>
   )
-  const goesToo = vouched.answer?.length ?? 0
+  const goesToo = vouched.length
   const frame = (
     title: string,
     description: string,
@@ -104,10 +112,36 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
       problem={problem}
     >
       {body}
-      {vouched.problem && (
-        <RetryMessage onRetry={vouched.reload}>
+      {doubtful.length > 0 && (
+        <>
+          <p>
+            {doubtful.length === 1 ? 'This computer' : 'These computers'} came in with {whose} keys.
+            If {pc} was stolen, the thief could have done that. Removing is final, so{' '}
+            {isMine ? 'say which are yours' : `ask ${name} first which are theirs`}.
+          </p>
+          <ul className="flex flex-col gap-2">
+            {doubtful.map((each) => (
+              <li key={each.deviceId} className="flex flex-wrap items-center justify-between gap-2">
+                {each.pc}
+                <Segments<Fate | ''>
+                  label={each.pc}
+                  segments={[
+                    { value: 'stays', label: isMine ? 'It’s mine' : `It’s ${name}’s` },
+                    { value: 'goes', label: 'Remove it too' },
+                  ]}
+                  value={fates[each.deviceId] ?? ''}
+                  onChange={(fate) => fate && setFates({ ...fates, [each.deviceId]: fate })}
+                  disabled={running}
+                />
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {along.problem && (
+        <RetryMessage onRetry={along.reload}>
           Brindlewick can’t tell which other computers this one approved, so it removes nothing yet.{' '}
-          {vouched.problem}
+          {along.problem}
         </RetryMessage>
       )}
       <DialogButtons guides={guides}>
