@@ -17,10 +17,15 @@ import { versionTime } from '../versionOrder.ts'
 export type BlockWords = Pick<Block, 'name' | 'type' | 'content' | 'tags' | 'unreadable'>
 
 /** Stores a new block with its stamp and its first version. */
-export function addBlock(db: DatabaseSync, block: Block, marker: AiMarker | null = null) {
+export function addBlock(
+  db: DatabaseSync,
+  block: Block,
+  marker: AiMarker | null = null,
+  versionId?: string,
+) {
   insertBlock(db, block)
   stampRow(db, 'blocks', block.id)
-  captureBlockVersion(db, block.id, block, block.createdAt, marker)
+  captureBlockVersion(db, block.id, block, block.createdAt, marker, versionId)
 }
 
 /** Only the row: for a block that comes back from a version, not from a person's hand. */
@@ -52,6 +57,7 @@ export function captureBlockVersion(
   words: BlockWords,
   at: string,
   marker: AiMarker | null = null,
+  versionId: string = randomUUID(),
 ) {
   if (words.unreadable) return
   const { by, via } = changeStamp(db)
@@ -60,7 +66,7 @@ export function captureBlockVersion(
     INSERT INTO block_versions (id, block_id, name, type, content, tags, ai_run_id, ai_provider,
       ai_model, author_id, via, created_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
-    randomUUID(),
+    versionId,
     blockId,
     words.name,
     words.type,

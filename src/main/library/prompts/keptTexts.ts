@@ -52,12 +52,14 @@ function* keepInPrompts(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
       const id = ownId(prompt.id, block.id)
       own.set(block.id, id)
       if (db.prepare('SELECT 1 FROM blocks WHERE id = ?').get(id)) continue
-      addBlock(db, { ...newEmbeddedBlock(prompt, block, now), id })
+      const added = { ...newEmbeddedBlock(prompt, block, now), id }
+      addBlock(db, added, null, ownId(id, 'version'))
       // It comes back with its prompt.
       db.prepare('UPDATE blocks SET deleted_at = ? WHERE id = ?').run(row.deleted_at, id)
     }
     const blocksJson = blockRefsJson(withOwn(parseBlockRefs(prompt.blocksJson) ?? [], own))
-    const change = { files: null, movesTime: true, makesVersion: true }
+    const versionId = ownId(prompt.id, `${prompt.updatedAt} ${blocksJson}`)
+    const change = { files: null, movesTime: true, makesVersion: true, versionId }
     saveChangedPrompt(db, { ...prompt, blocksJson }, prompt, change, now)
   }
 }
@@ -129,7 +131,7 @@ function readerOfBlocks(db: DatabaseSync, libraryId: string, only?: ReadonlySet<
 }
 
 /** The same on all computers of the person, each of which may have had the library. */
-function ownId(promptId: string, blockId: string): string {
-  const hash = createHash('sha256').update(`${promptId} ${blockId}`).digest('hex')
+function ownId(ownerId: string, id: string): string {
+  const hash = createHash('sha256').update(`${ownerId} ${id}`).digest('hex')
   return hash.slice(0, 32).replace(/(.{8})(.{4})(.{4})(.{4})(.{12})/, '$1-$2-$3-$4-$5')
 }

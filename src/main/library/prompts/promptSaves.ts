@@ -29,6 +29,8 @@ type PromptChange = {
   files: FilesPlan | null
   movesTime: boolean
   makesVersion: boolean
+  /** For one that several computers may make alike. */
+  versionId?: string
 }
 
 /** What the new state of a prompt and its files come to. The time moves for more than a version keeps. */
@@ -53,7 +55,7 @@ export function saveChangedPrompt(
   db: DatabaseSync,
   next: StoredPrompt,
   stored: StoredPrompt,
-  { files, movesTime, makesVersion }: PromptChange,
+  { files, movesTime, makesVersion, versionId }: PromptChange,
   now: string,
   marker: AiMarker | null = null,
 ) {
@@ -64,7 +66,7 @@ export function saveChangedPrompt(
   updatePromptRow(db, movesTime ? { ...next, updatedAt } : next, stored)
   if (movesTime) stampRow(db, 'prompts', id)
   if (files) applyFilesPlan(db, id, libraryId, files, now)
-  if (makesVersion) capturePromptVersion(db, id, next, now, marker)
+  if (makesVersion) capturePromptVersion(db, id, next, now, marker, versionId)
 }
 
 const FIELDS_THAT_MOVE_TIME = [

@@ -37,6 +37,7 @@ export function capturePromptVersion(
   snapshot: PromptSnapshot,
   time: string,
   marker: AiMarker | null = null,
+  versionId: string = randomUUID(),
 ) {
   // It would only push down the last version that can be read.
   if (isUnreadable(snapshot)) return
@@ -48,7 +49,7 @@ export function capturePromptVersion(
       block_ids, prompt_ids, tags, skill, files, embedded_blocks, ai_run_id, ai_provider, ai_model,
       author_id, via, created_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
-    randomUUID(),
+    versionId,
     promptId,
     snapshot.name,
     snapshot.promptType,
