@@ -27,15 +27,19 @@ const DOES = Object.entries({
   pass: 7,
   deliver: 7,
   'set clock': 2,
+  'change role': 2,
   'go off': 1, // takes as long as all others together
 }).flatMap(([does, times]) => Array<string>(times).fill(does))
+const ROLES = ['owner', 'editor', 'reader', null] as const
+
 /** Each with a seed of its own: when some are left out, the others stay as they were. */
 type Step = { pc: number; does: string; seed: number }
 
 /**
  * People work on shared libraries from several computers, which may go off at any moment. Between
- * them lies a cloud that brings files late, in any order, by half or in an old state. When everything
- * has arrived everywhere, all hold the same, and no text is gone.
+ * them lies a cloud that brings files late, in any order, by half or in an old state. Ana changes what the
+ * others may, and puts some of them out. When everything has arrived everywhere, all hold the same but for
+ * what they are told to be only on their computer, and no text is gone.
  */
 export async function proveFolders(histories: number, firstSeed = 1) {
   const pcs = Array.from({ length: PC_COUNT }, (): Pc => new Computer(TASKS))
@@ -132,6 +136,8 @@ class History {
         this.#pcs[pc].clockAhead = Math.floor((random.next() - 0.5) * 6 * HOUR)
         this.log.push(`${pc} is ${this.#pcs[pc].clockAhead / HOUR} hours ahead`)
         return
+      case 'change role':
+        return this.#changeRole(random, seed)
       case 'go off':
         return this.#goOff(pc, library, random)
     }
@@ -142,6 +148,24 @@ class History {
     const { work, text } = await this.#pcs[pc].run(this.#now, 'work', libraries, seed)
     if (text) this.#texts[pc].add(text)
     this.log.push(`${pc} ${text ?? ''} ${work}`)
+  }
+
+  /** Ana's first computer approves. What somebody wrote just before may have reached only one of the others. */
+  async #changeRole(random: Random, seed: number) {
+    const [pc, other] = random.pick([
+      [2, 1],
+      [2, 3],
+      [3, 1],
+      [3, 2],
+    ])
+    for (let work = 1; random.chance(0.7); work++) await this.#work(pc, seed + work)
+    await this.#pass(pc, 'team', seed)
+    this.#clouds.get('team')!.deliverAll(other)
+    await this.#pass(other, 'team', seed)
+    const role = random.pick(ROLES)
+    await this.#pcs[0].run(this.#now, 'changeRole', 'team', this.#memberIds[pc], role, seed)
+    this.#clouds.get('team')!.upload(0)
+    this.log.push(`0 puts ${pc} ${role ? `in the role "${role}"` : 'out'}`)
   }
 
   /** Tells whether the computer wrote anything. */
@@ -185,21 +209,27 @@ class History {
   }
 
   async compare() {
-    const states: PcState[] = []
     const texts: string[] = []
-    for (const [index, pc] of this.#pcs.entries()) {
-      const member = this.#memberIds[index]
-      const libraries = new Map<string, Record<string, unknown>>()
-      for (const id of this.#libraries[index]) {
-        libraries.set(id, await pc.run(this.#now, 'libraryState', id, member))
-      }
-      states.push({ member, libraries })
-      texts.push(await pc.run(this.#now, 'textsOf'))
-    }
-    assertSame(states)
+    for (const pc of this.#pcs) texts.push(await pc.run(this.#now, 'textsOf'))
     const kept = texts.join('\n')
     for (const text of this.#texts.flatMap((saved) => [...saved])) {
       assert.ok(kept.includes(text), `"${text}" is gone`)
     }
+    for (const id of this.#clouds.keys()) {
+      const heardOf = await this.#pcs[0].run(this.#now, 'heardOf', id)
+      for (const [index, pc] of this.#pcs.entries()) {
+        const isIn =
+          this.#libraries[index].includes(id) && (await pc.run(this.#now, 'isMember', id))
+        if (index === 0 || !isIn) continue
+        const without = await pc.run(this.#now, 'onlyHere', id, heardOf)
+        assertSame([await this.#stateOf(0, id, without), await this.#stateOf(index, id, without)])
+      }
+    }
+  }
+
+  async #stateOf(pc: number, id: string, without: ReadonlySet<string>): Promise<PcState> {
+    const member = this.#memberIds[pc]
+    const state = await this.#pcs[pc].run(this.#now, 'libraryState', id, member, without)
+    return { member, libraries: new Map([[id, state]]) }
   }
 }

@@ -8,14 +8,20 @@ import { SYNCED_PREFERENCE_KEYS } from '../../../src/main/sync/changes/preferenc
 
 /**
  * All that a library holds for this member, by a name for each thing. Deleted items aren't part of
- * it, with all that belongs to them: where one never arrived, there is nothing to delete.
+ * it, with all that belongs to them: where one never arrived, there is nothing to delete. `without`
+ * are the ids of what is only on some computers.
  */
-export function libraryState(libraryId: string, memberId: string): Record<string, unknown> {
+export function libraryState(
+  libraryId: string,
+  memberId: string,
+  without: ReadonlySet<string> = new Set(),
+): Record<string, unknown> {
   const db = getDb()
   const state: Record<string, unknown> = {}
   /** What belongs to an item, and to which. */
   const owned = new Map<string, string>()
   for (const { kind, id } of allItems(db, libraryId)) {
+    if (without.has(id)) continue
     const payload = capturePayload(db, libraryId, kind, id, 'upsert')
     if (payload === null || typeof payload === 'symbol') throw new Error(`No ${kind} ${id}`)
     const { op, via, row, attachments } = payload
@@ -29,12 +35,14 @@ export function libraryState(libraryId: string, memberId: string): Record<string
       .prepare(`SELECT * FROM ${table} WHERE workspace_id = ? AND deleted_at IS NULL`)
       .all(libraryId)
     for (const row of rows) {
-      state[`place ${row.id}`] = row.folder_id
+      if (without.has(String(row.id))) continue
+      state[`place ${row.id}`] = without.has(String(row.folder_id)) ? null : row.folder_id
       state[`favorite ${row.id} ${memberId}`] = row.favorite
     }
   }
   for (const row of db.prepare('SELECT * FROM folders WHERE workspace_id = ?').all(libraryId)) {
-    state[`place ${row.id}`] = row.parent_id
+    if (without.has(String(row.id))) continue
+    state[`place ${row.id}`] = without.has(String(row.parent_id)) ? null : row.parent_id
   }
   // Those that others gave before an item came into the personal library mean nothing there.
   const ratings = db

@@ -2,10 +2,11 @@ import type { EntityType } from '../../../shared/items.ts'
 import { getDb, onDbClosing } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { changedIds, startNewsRead } from '../../storage/listCursor.ts'
+import { VERSIONS } from '../changes/kinds.ts'
+import { AT_ONCE_SECONDS, wasNoted } from '../changes/readWords.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const WINDOW_DAYS = 14
-const SECONDS = 5
 
 export type Edit = {
   entityType: EntityType
@@ -43,13 +44,13 @@ function firstTime(now: Date, secondsBefore = 0): string {
 }
 
 /**
- * Versions by others of which this computer had stored one of its own before, that isn't more than some
- * seconds older. The order of storing decides: clocks are apart.
+ * Versions by others whose makers hadn't read the one that this computer had stored last. Where that isn't noted
+ * (`readWords.ts`), its own one isn't more than some seconds older. What says the same is no news.
  */
 function findEdits(entityType: EntityType, own: string, now: Date): Edit[] {
   const db = getDb()
   const since = firstTime(now)
-  const ownSince = firstTime(now, SECONDS)
+  const ownSince = firstTime(now, AT_ONCE_SECONDS)
   const recent = `FROM ${entityType}_versions WHERE created_at >= :ownSince AND author_id`
   const count = (whose: string) =>
     Number(
@@ -59,6 +60,9 @@ function findEdits(entityType: EntityType, own: string, now: Date): Edit[] {
   // those of the smaller side are looked at closely.
   const [ours, theirs] = [count('='), count('<>')]
   if (ours === 0 || theirs === 0) return []
+  const isOther = VERSIONS[entityType].compared
+    .map((column) => `plain_text(mine.${column}) IS NOT plain_text(theirs.${column})`)
+    .join(' OR ')
   // People know a prompt's own block as a part of the prompt, and find its history there.
   const owner = entityType === 'block' ? 'item.scoped_to_prompt_id' : 'NULL'
   return db
@@ -70,13 +74,14 @@ function findEdits(entityType: EntityType, own: string, now: Date): Edit[] {
       FROM (SELECT DISTINCT ${entityType}_id AS id ${recent} ${ours < theirs ? '=' : '<>'} :own) AS few
       CROSS JOIN ${entityType}_versions AS theirs ON theirs.${entityType}_id = few.id
       CROSS JOIN ${entityType}s AS item ON item.id = few.id
+      CROSS JOIN ${entityType}_versions AS mine ON mine.rowid = (
+        SELECT max(rowid) FROM ${entityType}_versions
+        WHERE ${entityType}_id = few.id AND author_id = :own AND rowid < theirs.rowid)
       LEFT JOIN prompts AS owner ON owner.id = ${owner}
       WHERE theirs.author_id IS NOT NULL AND theirs.author_id <> :own AND theirs.created_at >= :since
         AND item.deleted_at IS NULL
-        AND EXISTS (
-          SELECT 1 FROM ${entityType}_versions AS mine
-          WHERE mine.${entityType}_id = few.id AND mine.author_id = :own
-            AND mine.rowid < theirs.rowid
-            AND julianday(mine.created_at) >= julianday(theirs.created_at) - :seconds / 86400.0)`)
-    .all({ own, since, ownSince, seconds: SECONDS }) as Edit[]
+        AND iif(julianday(mine.created_at) >= julianday(theirs.created_at) - :seconds / 86400.0,
+          NOT ${wasNoted('read')}, ${wasNoted('unread')})
+        AND (${isOther})`)
+    .all({ own, since, ownSince, seconds: AT_ONCE_SECONDS }) as Edit[]
 }

@@ -8,8 +8,31 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { embeddedBlockIds } from '../../library/itemState.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
-import { KINDS, VERSIONS } from './kinds.ts'
+import { parseBlockRefs, parsePromptIds } from '../../storage/storedLists.ts'
+import { ID_COLUMNS, KINDS, VERSIONS } from './kinds.ts'
 import { enqueueNew, type ItemKey, resend } from './outbox.ts'
+import type { ChangePayload } from './payload.ts'
+
+/** What an item is made of, or lies in, as far as one of these computers was the last to change it. */
+export function sendNeeded(
+  db: DatabaseSync,
+  libraryId: string,
+  { row }: ChangePayload,
+  changedBy: ReadonlySet<string>,
+) {
+  const ids = [
+    ...ID_COLUMNS.map((column) => row[column]),
+    ...(parseBlockRefs(row.block_ids as string | null) ?? []).map(({ blockId }) => blockId),
+    ...(parsePromptIds(row.prompt_ids as string | null) ?? []),
+  ]
+  const needed = db
+    .prepare(`
+      SELECT kind, item_id AS id, device_id AS deviceId FROM sync_item_clock
+      WHERE library_id = ? AND kind IN ('folder', 'block', 'prompt') AND item_id ${IN_JSON_IDS}`)
+    .all(libraryId, JSON.stringify(ids)) as (ItemKey & { deviceId: string })[]
+  const theirs = needed.filter(({ deviceId }) => changedBy.has(deviceId))
+  if (theirs.length > 0) resend(db, libraryId, theirs)
+}
 
 type Owner = { kind: 'block' | 'prompt'; id: string }
 

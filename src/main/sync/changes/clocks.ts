@@ -7,9 +7,11 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { thisDeviceId } from '../../storage/device.ts'
+import { getLibrary } from '../../storage/libraries.ts'
 import { afterTime } from '../../storage/schema/partTimes.ts'
+import { isOwnDeviceId } from '../store/deviceId.ts'
 import { isItemKind, KINDS } from './kinds.ts'
-import { waitingRow } from './outbox.ts'
+import { resend, waitingRow } from './outbox.ts'
 import type { ChangeMeta, ChangePayload, OutboxRow, PayloadKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 
@@ -62,13 +64,15 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
  * else has moved it too. "instead": of what stayed in the place of such an item. Both "left" and this have
  * the seed 1 once `returned.ts` has followed them. "cards": of a built prompt, what it was
  * made of before it was last changed here; "tags": the same of an item's tags. "undone": when a prompt was deleted that is there again.
- * "author": who wrote a comment or a file that is on its way back.
+ * "author": who wrote a comment or a file that is on its way back. "passed": of an item that has to be put back.
+ * "read" and "unread": of an item's versions, those by others that go on from one of this computer, or don't.
  * `partTimes.ts` has more, as "part".
  */
 type ClockKind =
   | PayloadKind
   | ('column' | 'left' | 'overruled' | 'moved' | 'twin' | 'instead')
   | ('cards' | 'tags' | 'undone' | 'author')
+  | ('passed' | 'read' | 'unread')
 
 export function readClock(
   db: DatabaseSync,
@@ -153,6 +157,13 @@ export function wins(
     if (isKnown) {
       writeClock(db, libraryId, kind, clockKey, { ...clock, rowHash: payloadHash(payload) })
     }
+    return false
+  }
+  const since = payload.putBack?.['']
+  if (since !== undefined && clock && clock.ts > since && isOwnDeviceId(clock.deviceId)) {
+    // Whatever was done here since stands, if only for this person, and is told again where that is allowed.
+    if (getLibrary(libraryId)?.role !== 'reader') resend(db, libraryId, [{ kind, id }])
+    writeClock(db, libraryId, kind, id, { ...clock, ts: meta.ts, rowHash: '' })
     return false
   }
   const isOthers = clockKey !== id && !meta.ownMember

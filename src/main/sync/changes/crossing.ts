@@ -45,6 +45,15 @@ export function keepUnsent(
   keepLostWords(db, libraryId, kind, here, lost, { ts })
 }
 
+/** What is put back gives way to older words. The version of its own may be among what doesn't count. */
+export function keepPutBack(db: DatabaseSync, kind: SyncedKind, here: Row) {
+  if (kind !== 'block' && kind !== 'prompt') return
+  const present = captureItem(db, kind, here, 'upsert')
+  if (present === UNREADABLE || historyHas(db, present)) return
+  const { updated_by: deviceId, updated_at: ts } = here
+  captureVersion(db, present, { deviceId: String(deviceId), ts: String(ts) })
+}
+
 /** The item was changed later than somebody else deleted it, or moved it away. `isMine`: by this computer. */
 export function overruleDeletion(
   db: DatabaseSync,

@@ -15,6 +15,7 @@ import { readItemRow, storedRow } from './columns.ts'
 import { rememberedAuthor } from './commentAuthors.ts'
 import {
   isWorthVersion,
+  keepPutBack,
   keepUnsent,
   overruleDeletion,
   sendMerged,
@@ -42,6 +43,8 @@ import { isKeptByPrompt } from './ownBlocks.ts'
 import { hasParts, heldTimes, noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ItemPayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
+import { putBack } from './putBack.ts'
+import { noteReading } from './readWords.ts'
 import { noteInstead } from './returned.ts'
 import { placeEarlyFiles } from './skillFiles.ts'
 import { captureVersion, placeEarlyVersions } from './versions.ts'
@@ -72,6 +75,8 @@ export function applyItem(
     const named = { ...here!, name: (merged!.taken?.name ?? here!.name) as string }
     keepLostWords(db, libraryId, kind, named, unread.words, { ts: meta.ts, doubt: unread.doubt })
   }
+  if (payload.putBack && here && merged?.taken) keepPutBack(db, kind, here)
+  if (merged) noteReading(db, libraryId, payload, meta)
   const clock = readClock(db, libraryId, kind, payload.id)
   const wasLastHere = clock !== null && clock.deviceId === thisDeviceId(db)
   const isTeller = wasLastHere || merged?.isStillNews === true
@@ -111,6 +116,7 @@ export function applyItem(
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
   if (merged?.kept && isTeller) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
+  if (!here) putBack(db, libraryId, payload)
   return 'applied'
 }
 

@@ -21,6 +21,13 @@ export type PartTime = {
   /** For a change that this line is the first to tell, or that nobody has been told: when what it replaced was made. */
   from: string | null
   isNew: boolean
+  /** When it was made, if it was put back (`putBack.ts`): its time only outdates changes that don't count. */
+  madeAt?: string | undefined
+}
+
+/** It was put back for the others, at the time that it has as `from`, and has stayed here. */
+export function isKeptHere({ ts, from, isNew }: PartTime): boolean {
+  return isNew && from !== null && from >= ts
 }
 
 /** Of every part of an item. */
@@ -28,6 +35,9 @@ export type PartTimes = ReadonlyMap<string, PartTime>
 
 /** The key of a line's times for all parts that it doesn't name. */
 const OTHERS = 'others'
+
+/** In the place of 1 for what is new, and 0 for the rest. */
+const PUT_BACK = 2
 
 export function hasParts(kind: PayloadKind): kind is PartedKind {
   return Object.hasOwn(ITEM_PARTS, kind)
@@ -70,7 +80,7 @@ export function oldest(times: PartTimes): string {
 /** As a line tells them. */
 export function sentTimes(
   kind: PartedKind,
-  { changedAt, changedFrom }: ChangePayload,
+  { changedAt, changedFrom, putBack }: ChangePayload,
   { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
 ): PartTimes {
   return new Map(
@@ -78,8 +88,10 @@ export function sentTimes(
       const told = changedAt?.[part] ?? changedAt?.[OTHERS] ?? ts
       const from = changedFrom?.[part] ?? null
       const isNew = !changedAt || from !== null
+      const madeAt = isNew ? undefined : putBack?.[part]
       // What a line only carries along may be anybody's.
-      return [part, { ts: told < ts ? told : ts, deviceId: isNew ? deviceId : '', from, isNew }]
+      const by = isNew ? deviceId : ''
+      return [part, { ts: told < ts ? told : ts, deviceId: by, from, isNew, madeAt }]
     }),
   )
 }
@@ -100,19 +112,25 @@ export function timesToSend(
   libraryId: string,
   kind: PayloadKind,
   id: string,
-): Pick<ChangePayload, 'changedAt' | 'changedFrom'> {
+): Pick<ChangePayload, 'changedAt' | 'changedFrom' | 'putBack'> {
   if (!hasParts(kind)) return {}
   const rows = storedTimes(db, libraryId, id)
   const rest = rows.get(REST)
   if (!rest || rows.has(ANEW)) return {}
   const parts = [...rows].filter(([part]) => part !== REST)
   const news = parts.filter(([, { isNew }]) => isNew)
+  const old = parts.filter(([, { madeAt }]) => madeAt !== undefined)
   return {
     changedAt: {
       [OTHERS]: rest.ts,
-      ...Object.fromEntries(parts.map(([part, { ts }]) => [part, ts])),
+      ...Object.fromEntries(
+        parts.map(([part, time]) => [part, isKeptHere(time) ? afterTime(time.from!) : time.ts]),
+      ),
     },
     changedFrom: Object.fromEntries(news.map(([part, { from }]) => [part, from ?? rest.ts])),
+    ...(old.length > 0 && {
+      putBack: Object.fromEntries(old.map(([part, { madeAt }]) => [part, madeAt!])),
+    }),
   }
 }
 
@@ -129,7 +147,10 @@ export function heardTimes(
   return {
     [OTHERS]: rest,
     ...Object.fromEntries(
-      parts.map(([part, { ts, from, isNew }]) => [part, isNew ? (from ?? rest) : ts]),
+      parts.map(([part, { ts, from, isNew, madeAt = ts }]) => [
+        part,
+        isNew ? (from ?? rest) : madeAt,
+      ]),
     ),
   }
 }
@@ -190,10 +211,10 @@ export function noteTimesSent(
   if (!hasParts(kind)) return
   if (!payload.changedAt) return forgetTimes(db, libraryId, id)
   const held = heldTimes(db, libraryId, kind, id)
-  const sent = [...sentTimes(kind, payload, line)].map(([part, { ts }]): [string, PartTime] => [
-    part,
-    { ts, deviceId: held.get(part)!.deviceId, from: null, isNew: false },
-  ])
+  const sent = [...sentTimes(kind, payload, line)].map(([part, { ts }]): [string, PartTime] => {
+    const { deviceId, madeAt } = held.get(part)!
+    return [part, { ts, deviceId, from: null, isNew: false, madeAt }]
+  })
   saveTimes(db, libraryId, id, new Map(sent))
 }
 
@@ -216,12 +237,15 @@ export function saveTimes(db: DatabaseSync, libraryId: string, id: string, times
   const insert = db.prepare(`
     INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash, seed)
     VALUES (?, 'part', ?, ?, ?, ?, ?)`)
-  const save = (part: string, { ts, deviceId, from, isNew }: PartTime) =>
-    insert.run(libraryId, `${id}:${part}`, ts, deviceId, from, Number(isNew))
+  const save = (part: string, { ts, deviceId, from, isNew, madeAt }: PartTime) =>
+    madeAt === undefined
+      ? insert.run(libraryId, `${id}:${part}`, ts, deviceId, from, Number(isNew))
+      : insert.run(libraryId, `${id}:${part}`, ts, deviceId, madeAt, PUT_BACK)
   const rest = [...times.values()].reduce((a, b) => (b.ts < a.ts ? b : a))
-  save(REST, { ...rest, from: null, isNew: false })
+  save(REST, { ...rest, from: null, isNew: false, madeAt: undefined })
   for (const [part, time] of times) {
-    if (time.isNew || time.ts !== rest.ts || time.deviceId !== rest.deviceId) save(part, time)
+    const isOwn = time.ts !== rest.ts || time.deviceId !== rest.deviceId
+    if (time.isNew || isOwn || time.madeAt !== undefined) save(part, time)
   }
 }
 
@@ -247,21 +271,24 @@ function storedTimes(db: DatabaseSync, libraryId: string, id: string): Map<strin
   const rows = db
     .prepare(`
       SELECT substr(item_id, length(:id) + 2) AS part, ts, device_id AS deviceId,
-        row_hash AS "from", seed AS isNew
+        row_hash AS "from", seed AS state
       FROM sync_item_clock WHERE ${OF_ITEM}`)
     .all({ libraryId, id }) as {
     part: string
     ts: string
     deviceId: string
     from: string | null
-    isNew: number
+    state: number
   }[]
   return new Map(
-    rows.map(({ part, ts, from, isNew, deviceId }) => {
+    rows.map(({ part, ts, from, state, deviceId }) => {
+      if (state === PUT_BACK) {
+        return [part, { ts, deviceId, from: null, isNew: false, madeAt: from! }]
+      }
       // Noted by a clock that was ahead, it counts as made now.
-      const isAhead = isNew === 1 && ts > now
+      const isAhead = state === 1 && ts > now
       const first = from !== null && from >= now ? afterTime(from) : now
-      return [part, { ts: isAhead ? first : ts, deviceId, from, isNew: isNew === 1 }]
+      return [part, { ts: isAhead ? first : ts, deviceId, from, isNew: state === 1 }]
     }),
   )
 }

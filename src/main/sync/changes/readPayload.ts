@@ -62,7 +62,13 @@ function readLeaving(decoded: unknown): ChangePayload | null {
     rowAbsent: true,
     ...(isForever && { textsSeen }),
     ...(heard && { heard }),
+    ...readPutBack(decoded),
   }
+}
+
+function readPutBack({ putBack: told }: { putBack?: unknown }): Pick<ChangePayload, 'putBack'> {
+  const putBack = cleanTimes(told)
+  return putBack ? { putBack } : {}
 }
 
 /** Older versions don't tell. */
@@ -133,6 +139,7 @@ type RawPayload = Pick<ChangePayload, 'op' | 'id' | 'row' | 'via' | 'aiAssist'> 
   changedFrom: unknown
   goneBlocks: unknown
   insteadOf: unknown
+  putBack: unknown
 }
 
 function validateShape(decoded: unknown): ChangePayload | null {
@@ -153,6 +160,7 @@ function validateShape(decoded: unknown): ChangePayload | null {
     changedFrom: decoded.changedFrom,
     goneBlocks: decoded.goneBlocks,
     insteadOf: decoded.insteadOf,
+    putBack: decoded.putBack,
   }
   if (isItemKind(kind)) return validateItem(kind, raw)
   if (op !== 'upsert') return null
@@ -205,8 +213,9 @@ const VALUE_ROWS: Record<ValueKind, CleanRow> = {
 function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload | null {
   const { op, id, via, aiAssist } = raw
   const { columns, tombstone, defaults, kept }: Kind = KINDS[kind]
+  const putBack = readPutBack(raw)
   if (!tombstone && op === 'restore') return null
-  if (!tombstone && op === 'delete') return emptyDelete(kind, id)
+  if (!tombstone && op === 'delete') return { ...emptyDelete(kind, id), ...putBack }
 
   const row = cleanColumns(columns, raw.row, defaults, kept)
   const attachments = cleanAttachments(kind, raw.attachments)
@@ -229,6 +238,7 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
       Array.isArray(raw.goneBlocks) && { goneBlocks: raw.goneBlocks.filter(isSafeId) }),
     ...(attachments.length > 0 && { attachments }),
     ...(changedAt && { changedAt, changedFrom: cleanTimes(raw.changedFrom) ?? {} }),
+    ...putBack,
   }
 }
 

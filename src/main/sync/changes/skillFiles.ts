@@ -27,6 +27,7 @@ import { wentAlong } from './leaving.ts'
 import { joinChanges, laterSave, type Merged, mergeParts } from './mergeParts.ts'
 import { noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
+import { putBack } from './putBack.ts'
 import { hasVersionOf, insertVersion, skillSnapshot, versionsTravel } from './versions.ts'
 
 /** The most that wait in one library. */
@@ -110,6 +111,7 @@ export function applyFileChange(
   else noteTimesTold(db, libraryId, { ...payload, kind: 'skillFile' }, meta)
   if (wasLastHere && (merged?.kept || !isNewest)) sendMerged(db, libraryId, payload)
   settleFilePaths(db, libraryId, row.prompt_id)
+  if (!stored) putBack(db, libraryId, payload)
   return 'applied'
 }
 

@@ -10,6 +10,7 @@ import { thisDeviceId } from '../../storage/device.ts'
 import { type Ending, openTestLibrary } from '../../storage/testLibrary.ts'
 import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
 import { initSodium } from '../format/crypto.ts'
+import { bindDeviceId } from '../store/deviceId.ts'
 import { applyPayload } from './apply.ts'
 import { changeTime } from './clocks.ts'
 import { orderForReaders } from './outbox.ts'
@@ -26,7 +27,7 @@ export async function openTestPc(t: Ending, teams: readonly string[] = ['team'])
   closeDb()
   const folder = openTestLibrary(t)
   const db = getDb()
-  db.prepare('UPDATE this_device SET device_id = ?').run(randomBytes(16).toString('hex'))
+  bindDeviceId(db, { deviceId: randomBytes(16).toString('hex') })
   db.exec("UPDATE libraries SET location = 'folder'; DELETE FROM sync_outbox")
   for (const id of teams) {
     db.prepare(`
@@ -56,10 +57,11 @@ export function writeLines(
   memberId: string,
   nextTime?: () => string,
   approvedIn = 1,
+  passedOver: ReadonlySet<string> = new Set(),
 ): Line[] {
   const db = getDb()
   const deviceId = thisDeviceId(db)
-  const writer = { deviceId, memberId, approvedIn, isApproving: false }
+  const writer = { deviceId, memberId, approvedIn, isApproving: false, passedOver }
   const written: (WaitingChange & { ts: string })[] = []
   withTransaction(db, () => {
     for (const row of [...orderForReaders(db, libraryId)]) {

@@ -41,7 +41,11 @@ export function wordsDiffer(payload: ChangePayload, before: Row): boolean {
 }
 
 /** Keeps the words of a change that comes without its versions. */
-export function captureVersion(db: DatabaseSync, payload: ChangePayload, meta: ChangeMeta) {
+export function captureVersion(
+  db: DatabaseSync,
+  payload: ChangePayload,
+  meta: Pick<ChangeMeta, 'deviceId' | 'ts'>,
+) {
   const { kind, id: itemId, aiAssist, via } = payload
   if (kind !== 'block' && kind !== 'prompt') return
   if (hasVersionOf(db, kind, itemId, meta)) return
@@ -75,7 +79,7 @@ export function hasVersionOf(
   db: DatabaseSync,
   kind: VersionedKind,
   itemId: string,
-  { deviceId, ts }: ChangeMeta,
+  { deviceId, ts }: Pick<ChangeMeta, 'deviceId' | 'ts'>,
 ): boolean {
   const { table, parent } = VERSIONS[kind]
   const version = db.prepare(`

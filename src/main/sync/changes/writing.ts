@@ -4,7 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import { hasEntries } from '../../storage/settingEntries.ts'
-import { sendBelongings } from './belongings.ts'
+import { sendBelongings, sendNeeded } from './belongings.ts'
 import { capturePayload } from './capture.ts'
 import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
 import { rememberTaken } from './commentAuthors.ts'
@@ -24,6 +24,7 @@ import { forgetSavedAnew, hasNewParts, noteTimesSent, timesToSend } from './part
 import type { ChangePayload, OutboxRow } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { seedRank } from './preferences.ts'
+import { forgetPassed, isToBePutBack, putBackSince } from './putBack.ts'
 
 /** This computer, as the head of the member list has it. */
 export type Writer = {
@@ -31,6 +32,8 @@ export type Writer = {
   memberId: string
   approvedIn: number
   isApproving: boolean
+  /** Computers whose last changes don't count. What is new of them, the others may not have. */
+  passedOver: ReadonlySet<string>
 }
 
 export type WaitingChange = {
@@ -71,7 +74,7 @@ export function prepareChange(
   // Somebody else may have deleted meanwhile what was deleted and brought back here.
   const isRestored = wasRestored(db, libraryId, row)
   const hasNews = setting ? hasNewEntries(db, setting) : hasNewParts(db, libraryId, id)
-  if (isAsTold && !isRestored && !hasNews) {
+  if (isAsTold && !isRestored && !hasNews && !isToBePutBack(db, libraryId, { kind, id })) {
     forgetSavedAnew(db, libraryId, id)
     return 'done'
   }
@@ -80,6 +83,8 @@ export function prepareChange(
     ? entryTimesToSend(db, setting, seedTime(seed || ownRank(writer)))
     : timesToSend(db, libraryId, kind, id)
   Object.assign(payload, times)
+  const since = putBackSince(db, libraryId, row)
+  if (since !== null) payload.putBack = { ...payload.putBack, '': since }
   return {
     ...{ row, payload, rowHash, clock },
     seed: kind === 'favorite' ? Math.min(seed, 1) : seed,
@@ -117,7 +122,7 @@ function captureOp({ kind, item_id: id, op }: OutboxRow, clock: ItemClock | null
 export function noteWritten(
   db: DatabaseSync,
   libraryId: string,
-  { deviceId, memberId }: Writer,
+  { deviceId, memberId, passedOver }: Writer,
   written: readonly (WaitingChange & { ts: string })[],
 ) {
   const skills = new Set<string>()
@@ -128,6 +133,7 @@ export function noteWritten(
     if (kind === 'preference' && hasEntries(id)) noteEntriesSent(db, payload, ts)
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
     noteWrittenHere(db, libraryId, payload, { ts, deviceId })
+    forgetPassed(db, libraryId, { kind, id })
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind === 'note' && op === 'delete') rememberTaken(db, libraryId, id)
     if (kind !== 'skillFile' || op === 'delete') continue
@@ -139,8 +145,11 @@ export function noteWritten(
 
   for (const { payload, clock, isBack } of written) {
     const { kind, id } = payload
+    if (passedOver.size > 0) sendNeeded(db, libraryId, payload, passedOver)
     if (kind !== 'block' && kind !== 'prompt') continue
-    if (isBack) sendBelongings(db, libraryId, { kind, id })
+    if (isBack || (clock && passedOver.has(clock.deviceId))) {
+      sendBelongings(db, libraryId, { kind, id })
+    }
     // The triggers note a rating that changes, but not one that an item comes with.
     if (clock === null) enqueueFirstRating(db, libraryId, kind, id, memberId)
   }

@@ -33,6 +33,7 @@ import { requeueRefused } from './requeueRefused.ts'
 import { noteSameNames } from './sameNames.ts'
 import { selfCheck } from './selfCheck.ts'
 import { sendForDeparted } from './sendForDeparted.ts'
+import { settleStarsOfRemoved } from './starsOfRemoved.ts'
 import { takeBackLines } from './takeBackLines.ts'
 import { bringBackTaken } from './takenHome.ts'
 import { unsharedItems } from './unshared.ts'
@@ -89,6 +90,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     mergePackCopies(getDb())
     await mergeImportedCopies()
   }
+  await settleStarsOfRemoved(ctx, view, files)
   finishPreferences()
   followReturned(getDb(), ctx.libraryId)
   partInUnsynced(getDb())

@@ -19,6 +19,7 @@ import { limits, pagePath } from '../format/layout.ts'
 import { sHash } from '../format/pages.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { LocationError } from '../host.ts'
+import type { MemberListOp } from '../members/operations.ts'
 import {
   addMember,
   attachPc,
@@ -289,6 +290,33 @@ test('what a role doesn’t allow is applied once it does', async (t) => {
   sign([{ type: 'set-role', memberId, role: 'editor' }], new Map())
   assert.deepEqual([await sync(), names()], [[], 'by a reader'])
 })
+
+for (const [what, op] of [
+  ['removed', (memberId) => ({ type: 'remove-member', memberId })],
+  ['made a reader', (memberId) => ({ type: 'set-role', memberId, role: 'reader' })],
+] as [string, (memberId: string) => MemberListOp][]) {
+  test(`what somebody wrote before they were ${what} is undone for those who had read it`, async (t) => {
+    const { danPc, dan, sign, sync, written } = await openTestFolder(t)
+    const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+    await sync()
+    const lines = () =>
+      written().flatMap((page) => page.lines.filter(({ payload }) => payload.kind !== 'ack'))
+    const { payload } = lines().at(-1)!
+    const row = { ...payload.row, content: 'Dan’s' }
+    const ts = new Date(Date.now() + 1000).toISOString()
+    danPc.add({ ...payload, row }, { ts })
+    danPc.add(folderChange('new', 'only his'))
+    sign([op(dan.memberId)])
+    danPc.add({ ...payload, row }, { ts: new Date(Date.now() + 9000).toISOString() })
+    danPc.send()
+    const before = lines().length
+    await sync()
+    const [back, ...others] = lines().slice(before)
+    assert.equal(getBlock(id, TEAM)?.content, 'first')
+    assert.deepEqual([back.payload.row.content, others], ['first', []])
+    assert.equal(Date.parse(back.ts) - Date.parse(ts), 1)
+  })
+}
 
 test('a change of the far future waits for it, and leaves room for the edits of today', async (t) => {
   let now = new Date()

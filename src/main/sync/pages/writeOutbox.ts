@@ -13,13 +13,14 @@ import { headOf } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { utcDay } from '../format/pages.ts'
 import type { MemberListRecord } from '../format/records.ts'
-import { roleAllows } from '../members/authority.ts'
+import { authorRole, roleAllows } from '../members/authority.ts'
 import { approvingDeviceOf, type ListedDevice } from '../members/record.ts'
 import { letOthersIn, SLICE_MS } from '../slices.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'
 import { putOwnPage } from './ownPages.ts'
+import { appliedState } from './readState.ts'
 import { tallyOf } from './tally.ts'
 
 /** Others get their turn after so many items, or so many bytes. */
@@ -78,6 +79,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
       memberId: me.member.memberId,
       approvedIn: me.device.approvedIn,
       isApproving: approvingDeviceOf(head) === ctx.device.deviceId,
+      passedOver: passedOver(ctx, head),
     },
     now: ctx.now(),
     rows: orderForReaders(getDb(), libraryId),
@@ -98,6 +100,16 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
   notes.hasMoreToSend = run.state === 'cut short'
   reportHeldBack(run)
   for (const page of run.pages) await putOwnPage(ctx, page, notes)
+}
+
+/** What their last lines say, whoever had the newest member list didn't take. */
+function passedOver({ libraryId, chain, device }: PassContext, head: MemberListRecord) {
+  const ids = head.members.flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId))
+  const areTaken = (id: string) => {
+    const role = authorRole(chain, id, appliedState(libraryId, id).lastSeq)
+    return role !== null && role !== 'reader'
+  }
+  return new Set(ids.filter((id) => id !== device.deviceId && !areTaken(id)))
 }
 
 /** Everything from reading a row to storing its line is one transaction. */
