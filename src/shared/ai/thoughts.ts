@@ -25,7 +25,8 @@ export function afterThoughts(answer: string, asked: Asked): string {
   for (const tag of THOUGHT_TAGS) {
     const at = answer.indexOf(thoughtsEnd(tag))
     if (at === -1 || answer.slice(0, at).includes(tag)) continue
-    return answer.slice(at + thoughtsEnd(tag).length).trimStart()
+    const rest = answer.slice(at + thoughtsEnd(tag).length).trimStart()
+    return rest.startsWith(tag) ? afterThoughts(rest.slice(tag.length), asked) : rest
   }
   return answer
 }

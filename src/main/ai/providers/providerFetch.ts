@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { appFetch } from '../../http.ts'
+import { DONE, withUsualEnd } from './answerStream.ts'
 import { asWished } from './serverWishes.ts'
 
 /** A provider that asks for more has to be tried again by the person, who learns why. */
@@ -13,7 +14,12 @@ export const providerFetch: typeof fetch = async (input, init) => {
   const response = await asWished(String(input), init?.body, (body) =>
     appFetch(input, { ...init, body, redirect: 'manual' }),
   )
-  if (response.ok) return readable(response, init?.body)
+  if (response.ok) {
+    const answer = await readable(response, init?.body)
+    const isChat = /\/chat\/completions$/.test(String(input)) && isStreamAsked(init?.body)
+    if (!isChat || !answer.ok || !answer.body) return answer
+    return new Response(withUsualEnd(answer.body), answer)
+  }
   return response.status < 400 ? notFollowed(response) : withoutVainRetry(response)
 }
 
@@ -42,7 +48,7 @@ function asStream(answer: unknown): string | null {
   // Only their place tells calls without an id apart.
   const numbered = Array.isArray(calls) && calls.map((call, index) => ({ ...call, index }))
   const delta = { ...message, ...(numbered && { tool_calls: numbered }) }
-  return `data: ${JSON.stringify({ ...(answer as object), choices: [{ ...choice, delta }] })}\n\n`
+  return `data: ${JSON.stringify({ ...(answer as object), choices: [{ ...choice, delta }] })}\n\ndata: ${DONE}\n\n`
 }
 
 /** The key and the prompt would go along, to whomever the answer names. */

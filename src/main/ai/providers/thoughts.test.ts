@@ -22,6 +22,7 @@ for (const [what, pieces, expected, asked = own] of [
   ['thoughts before an answer', ['<think>Hm</think>\n\nGood', ' day'], 'Good day'],
   ['in small pieces', ['\n<', 'thi', 'nk>H', 'm</th', 'ink>', '\n', '\nGood'], 'Good'],
   ['in another tag', ['[THI', 'NK]Hm </think>[/THINK]Good'], 'Good'],
+  ['several in a row', ['<think>a</think>\n<thi', 'nk>b</think><thought>c</thought> Go'], 'Go'],
   ['an answer that only begins like them', ['<thi', 'ng>', ' a'], '<thing> a'],
   ['a sign that might have begun them', ['<'], '<'],
   ['the tags within an answer', ['Put it in <think>', '</think>.'], 'Put it in <think></think>.'],

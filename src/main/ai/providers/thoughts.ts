@@ -20,28 +20,28 @@ export class ThoughtFilter {
   add(piece: string): string {
     if (this.#state === 'answer') return piece
     this.#held += piece
-    const text = this.#held.trimStart()
-    if (this.#state === 'begin') {
-      const tag = THOUGHT_TAGS.find((tag) => text.startsWith(tag))
-      if (!tag && THOUGHT_TAGS.some((tag) => tag.startsWith(text))) return ''
-      this.#state = tag ? 'thinking' : 'answer'
-      if (tag) this.#end = thoughtsEnd(tag)
-    }
-    if (this.#state === 'thinking') {
-      const end = text.indexOf(this.#end)
-      if (end === -1) {
-        // Its end may come in pieces. What was thought before is long, and nobody needs it.
-        this.#held = text.slice(-this.#end.length)
-        return ''
+    for (;;) {
+      if (this.#state === 'thinking') {
+        const end = this.#held.indexOf(this.#end)
+        if (end === -1) {
+          // Its end may come in pieces. What was thought before is long, and nobody needs it.
+          this.#held = this.#held.slice(-this.#end.length)
+          return ''
+        }
+        this.#held = this.#held.slice(end + this.#end.length)
+        this.#state = 'gap'
       }
-      this.#state = 'gap'
-      this.#held = text.slice(end + this.#end.length)
+      const text = this.#held.trimStart()
+      if (this.#state === 'gap') this.#held = text
+      const tag = THOUGHT_TAGS.find((tag) => text.startsWith(tag))
+      if (!tag) {
+        if (THOUGHT_TAGS.some((tag) => tag.startsWith(text))) return ''
+        this.#state = 'answer'
+        return this.end()
+      }
+      this.#state = 'thinking'
+      this.#end = thoughtsEnd(tag)
     }
-    if (this.#state === 'gap') {
-      this.#held = this.#held.trimStart()
-      if (this.#held !== '') this.#state = 'answer'
-    }
-    return this.end()
   }
 
   /** What was held back, for an answer that ends here. */
