@@ -98,6 +98,24 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
   await card.getByText('Somebody else changed the text after you asked').waitFor()
 })
 
+test('a suggestion for a new block is still there after its first save', async (t) => {
+  const { page, server } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('New block').click()
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Greeting')
+  await page.getByRole('textbox', { name: 'Text' }).fill('Say helo.')
+  server.play('Say hello.')
+  await page.keyboard.press('Control+Shift+a')
+  await button('Send').click()
+  const card = page.getByRole('region', { name: 'AI assist suggestion' })
+  const accept = card.getByRole('button', { name: 'Accept' }).and(page.locator(':enabled'))
+  await accept.waitFor()
+  await page.keyboard.press('Control+s')
+  await button('Edit block').click()
+  await accept.click()
+  await page.getByRole('textbox', { name: 'Text' }).getByText('Say hello.').waitFor()
+})
+
 test('a version is marked only while it holds something of the suggestion', async (t) => {
   const { page, server, backEnd, blockId } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -349,6 +367,14 @@ test('a document is improved, undone and saved like a block, and a Skill keeps i
   await suggestion.getByText('This suggestion leaves out {{who}}.').waitFor()
 })
 
+test('an OpenAI that nobody has chosen is no reason for a question', async (t) => {
+  const { page } = await openBlock(t)
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).fill('Hello')
+  await page.keyboard.press('Enter')
+  await page.getByText('OK', { exact: true }).waitFor()
+})
+
 test('where the chosen default is gone, nothing goes to another provider without a question', async (t) => {
   const { page, server, backEnd } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -364,9 +390,6 @@ test('where the chosen default is gone, nothing goes to another provider without
     assert.equal(await message.inputValue(), 'Hello')
     assert.equal(server.requests.length, 0)
   }
-  await askInChat("Your default, OpenAI, isn't set up on this computer.")
-  await message.fill('') // it would come back while the next one is being written
-
   const settings = await request<{ ai: object }>('renderer', 'GET', '/settings')
   const noticeAcknowledged = { chosen: ['openai-compatible'], insteadOfLocal: [] }
   const ai = { ...settings.body.ai, defaultProvider: 'local', noticeAcknowledged }

@@ -76,6 +76,9 @@ export const AI_PROVIDERS: Record<AiProviderId, AiProviderInfo> = {
   },
 }
 
+/** The default before anybody chooses one: as long as it can't be used, it counts as nobody's choice. */
+export const FIRST_DEFAULT_PROVIDER: AiProviderId = 'openai'
+
 /** The setting `ai`. */
 export type AiSettings = {
   /** Stays as the person chose it, even while that provider is not set up. */
@@ -169,7 +172,7 @@ export function needsFirstUseNotice(
 ): boolean {
   if (provider === LOCAL_AI_PROVIDER) return false
   const { chosen, insteadOfLocal } = ai.noticeAcknowledged
-  const known = isLocalMissing(ai, usable) ? insteadOfLocal : chosen
+  const known = missingChoice(ai, usable) === LOCAL_AI_PROVIDER ? insteadOfLocal : chosen
   return !known.includes(provider)
 }
 
@@ -184,13 +187,19 @@ export function withAcknowledgedProvider(
     ...ai,
     noticeAcknowledged: {
       chosen: withIt(chosen),
-      insteadOfLocal: isLocalMissing(ai, usable) ? withIt(insteadOfLocal) : insteadOfLocal,
+      insteadOfLocal:
+        missingChoice(ai, usable) === LOCAL_AI_PROVIDER ? withIt(insteadOfLocal) : insteadOfLocal,
     },
   }
 }
 
-function isLocalMissing(ai: AiSettings, usable: (id: AiProviderId) => boolean): boolean {
-  return ai.defaultProvider === LOCAL_AI_PROVIDER && !usable(LOCAL_AI_PROVIDER)
+/** The default that the person has chosen, where it can't be used here. */
+export function missingChoice(
+  { defaultProvider }: AiSettings,
+  usable: (id: AiProviderId) => boolean,
+): AiProviderId | null {
+  const isChosen = defaultProvider !== FIRST_DEFAULT_PROVIDER
+  return isChosen && !usable(defaultProvider) ? defaultProvider : null
 }
 
 /** The provider that an AI control starts with. */

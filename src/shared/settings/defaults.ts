@@ -2,7 +2,12 @@ import {
   type AiInstructionSet,
   defaultAiInstructionSet,
 } from '../ai/instructions/instructionSet.ts'
-import { type AiSettings, defaultAiModels, defaultExtraAiModels } from '../ai/providers.ts'
+import {
+  type AiSettings,
+  defaultAiModels,
+  defaultExtraAiModels,
+  FIRST_DEFAULT_PROVIDER,
+} from '../ai/providers.ts'
 import type { ChatLocalTools } from '../chat/offering/categories.ts'
 import type { QuickLaunchLayouts } from '../home/quickLaunch.ts'
 import { GRID_COLS, GRID_ROWS, type HomeWidget } from '../home/widgets.ts'
@@ -108,7 +113,7 @@ export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
   webHistoryDays: WEB_HISTORY_DEFAULT_DAYS,
   chatLocalTools: {},
   ai: {
-    defaultProvider: 'openai',
+    defaultProvider: FIRST_DEFAULT_PROVIDER,
     models: defaultAiModels(),
     extraModels: defaultExtraAiModels(),
     noticeAcknowledged: { chosen: [], insteadOfLocal: [] },

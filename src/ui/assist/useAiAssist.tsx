@@ -6,6 +6,7 @@ import {
   type AiProviderId,
   configuredAiProviderChoices,
   LOCAL_AI_PROVIDER,
+  missingChoice,
   needsFirstUseNotice,
   registeredModels,
   startingAiProvider,
@@ -45,7 +46,7 @@ interface AiAssist {
   refreshStatus(): Promise<void>
   /** Never fails: the person is told, and the caller gets an "error" event. */
   requestStream(body: AssistBody, options: AssistOptions): Promise<void>
-  /** False: the person doesn't want another provider to answer a new chat in place of the default. */
+  /** False: the person doesn't want another provider to answer a new chat in place of their default. */
   mayBeginChat(): Promise<boolean>
   reportOutcome(runId: string, outcome: 'accepted' | 'discarded'): void
   openAiSettings(): void
@@ -108,7 +109,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     setNotice({
       provider,
-      insteadOf: isUsable(ai.defaultProvider) ? null : ai.defaultProvider,
+      insteadOf: missingChoice(ai, isUsable),
       subject,
       answer(isSent, isLastTime) {
         setNotice(null)
@@ -124,7 +125,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
   })
 
   function mayBeginChat(): Promise<boolean> {
-    if (isUsable(settings.ai.defaultProvider)) return Promise.resolve(true)
+    if (missingChoice(settings.ai, isUsable) === null) return Promise.resolve(true)
     return mayBeSent(defaultProvider, 'chat')
   }
 

@@ -69,8 +69,11 @@ function undecidedFor(text: string, target: RewriteTarget | undefined): Suggesti
   // All that is new begins without one, also each of a prompt's own blocks.
   if (text === '') return null
   const itemId = target?.itemId ?? null
+  // Made before its item was, it goes with the text.
   const isFor = ({ run, sentText }: Suggestion) =>
-    run.target === target?.target && run.itemId === itemId && sentText === text
+    run.target === target?.target &&
+    (run.itemId === null || run.itemId === itemId) &&
+    sentText === text
   return [...undecided].findLast(isFor) ?? null
 }
 
