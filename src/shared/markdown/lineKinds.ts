@@ -49,6 +49,14 @@ export function endsList(line: string): boolean {
   return startsBlock(line, '') || FENCE.test(line) || TAG_LINE.test(line)
 }
 
+/** What a list, a table, code or a link's address begins with, and what stands below a heading. */
+const LAYOUT_START = /^(?:[ \t|<]|[-=:| \t]+$|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$)|\[[^\]]+\]:)/
+
+/** Whether a line is mere text, whatever stands above and below it. */
+export function isPlainLine(line: string): boolean {
+  return !endsList(line) && !LAYOUT_START.test(line)
+}
+
 /** Whether a line holds nothing but a tag. */
 export function isTagLine(line: string): boolean {
   return TAG_LINE.test(line)

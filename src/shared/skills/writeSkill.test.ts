@@ -134,6 +134,31 @@ test('blocks without a heading run on as one section', () => {
   assert.ok(codes(empty.warnings).includes('instructions-empty'))
 })
 
+for (const [above, below, isApart] of [
+  ['Be kind.', 'Say *goodbye*.', false],
+  ['Be kind.\n\nAlways.', '**Never** shout at 5 people.', false],
+  ['1. Ask\n2. Answer', 'Be kind.', true],
+  ['- Ask\n\n  and wait', 'Be kind.', true],
+  ['- Ask\nand wait', 'Be kind.', true],
+  ['Be kind.', '2. Answer', true],
+  ['Be kind.', '---\nEnd', true],
+  ['Be kind.', 'Title\n=====', true],
+  ['Item | Price\n--- | ---\nBike | 100', 'Be kind.', true],
+  ['> As they say', 'Be kind.', true],
+  ['```\ncode\n\ncode\n```', 'Be kind.', true],
+  ['Be kind.', '<details>More</details>', true],
+  ['Follow: {{rules}}', 'Be kind.', true],
+  ['Be kind.', '1\\. is what a list may begin with', true],
+] as const) {
+  test(`in a file, ${JSON.stringify(below)} stands ${isApart ? 'apart from' : 'right below'} ${JSON.stringify(above)}`, () => {
+    const blocks = [above, below].map((content) => ({ content, name: '', includeName: false }))
+    const fill = (text: string) => ({ text: text.replace('{{rules}}', 'a\n- b'), unresolved: [] })
+    const { text } = buildSkillMd({ ...SKILL, form: 'dynamic', blocks, fill })
+    const expected = [above, below].join(isApart ? '\n\n' : '\n')
+    assert.ok(text.endsWith(`\n\n${fill(expected).text.replace('\\', '')}\n`), text)
+  })
+}
+
 const long = (length: number) => '😀'.repeat(length)
 
 for (const [what, change, expected] of [

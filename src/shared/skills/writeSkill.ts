@@ -1,7 +1,8 @@
 import type { SkillFields } from '../items.ts'
+import { isPlainLine } from '../markdown/lineKinds.ts'
 import { sealPlainSigns } from '../markdown/pastedText.ts'
 import { writtenText } from '../markdown/writtenText.ts'
-import { BLOCK_BREAK_MARK, tidyBlockContent } from '../text/blocks.ts'
+import { tidyBlockContent } from '../text/blocks.ts'
 import { stripComments } from '../text/comments.ts'
 import { addName } from '../text/variables.ts'
 import { checkPrepared } from './checkSkill.ts'
@@ -30,8 +31,8 @@ function prepare(input: SkillBuildInput): PreparedSkill {
 
   const description = fill(input.description)
   const fields = fillFields(input.fields, fill)
-  const composed = input.form === 'dynamic' ? composeBlocks(input, finished) : null
-  const instructions = fill(composed?.instructions ?? staticInstructions(input, finished))
+  const composed = input.form === 'dynamic' ? composeBlocks(input, finished, fill) : null
+  const instructions = composed?.instructions ?? fill(staticInstructions(input, finished))
   const frontMatter = emitFrontMatter(fields, description)
   const tail = finished ? withoutFinalLineFeeds(instructions) : instructions
   return {
@@ -69,13 +70,15 @@ function withoutFinalLineFeeds(text: string): string {
   return text.slice(0, end)
 }
 
-/** The item's name as the title, then the blocks; those without a heading run on as one section. */
+/** The item's name as the title, then the blocks; plain text without a heading runs on as one section. */
 function composeBlocks(
   { itemName, blocks = [] }: SkillBuildInput,
   finished: boolean,
+  fill: (text: string) => string,
 ): { instructions: string; blocksAdded: number } {
   const title = sealPlainSigns(oneLine(itemName))
-  let instructions = title && `# ${title}`
+  let last = fill(writtenText(title && `# ${title}`))
+  let instructions = last
   let blocksAdded = 0
   for (const block of blocks) {
     const stored = block.content.replaceAll('\r\n', '\n')
@@ -83,13 +86,21 @@ function composeBlocks(
     if (content === '') continue
 
     const heading = block.includeName && sealPlainSigns(oneLine(block.name))
-    const piece = heading ? `## ${heading}\n\n${content}` : content
-    const startsSection = blocksAdded === 0 || heading || /^ {0,3}#{1,6}(?:\s|$)/.test(content)
-    const separator = (startsSection ? '\n\n' : '\n') + BLOCK_BREAK_MARK
-    instructions = instructions === '' ? piece : instructions + separator + piece
+    const piece = fill(writtenText(heading ? `## ${heading}\n\n${content}` : content))
+    if (instructions !== '') instructions += isPlainMeeting(last, piece) ? '\n' : '\n\n'
+    instructions += piece
+    last = piece
     blocksAdded += 1
   }
-  return { instructions: writtenText(instructions), blocksAdded }
+  return { instructions, blocksAdded }
+}
+
+/** A list, table or quote would take in the text right below it, and a line of dashes the one above. */
+function isPlainMeeting(above: string, below: string): boolean {
+  const blankLine = /\n[ \t]*\n/
+  const last = above.trimEnd().split(blankLine).at(-1) ?? ''
+  const [first] = below.split(blankLine, 1)
+  return `${last}\n${first}`.split('\n').every(isPlainLine)
 }
 
 function oneLine(text: string): string {
