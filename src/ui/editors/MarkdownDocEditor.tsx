@@ -19,6 +19,7 @@ import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import { FormatToolbar } from './FormatToolbar.tsx'
+import { withLineEndsOf } from './lineEnds.ts'
 import type { TextEditorHandle } from './MarkdownRichEditor.tsx'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
 import { pastedMarkdown } from './pasting/pastedHtml.ts'
@@ -101,8 +102,11 @@ export function MarkdownDocEditor({
     onModeChange(next)
   }
 
+  /** What is typed comes from the text area with the right line ends. */
+  const setText = (next: string) => onChangeText(withLineEndsOf(text, next))
+
   function format(action: FormatAction) {
-    if (area.current) applyFormat(area.current, action, onChangeText)
+    if (area.current) applyFormat(area.current, action, setText)
   }
 
   const formatText = useLatestCallback(format)
@@ -110,9 +114,9 @@ export function MarkdownDocEditor({
     focus: () => area.current?.focus({ preventScroll: true }),
     replaceText(next) {
       const text = area.current
-      if (!text || text.hidden) return onChangeText(next)
+      if (!text || text.hidden) return setText(next)
       // Another text is read from its start.
-      typeText(text, next, onChangeText, () => {
+      typeText(text, next, setText, () => {
         text.setSelectionRange(0, 0)
         text.scrollTop = 0
       })

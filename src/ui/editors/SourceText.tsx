@@ -7,6 +7,7 @@ import {
 } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { inTextArea, lineEndOf, withLineEndsOf } from './lineEnds.ts'
 import { replacementBetween } from './markdownFormats.ts'
 
 interface SourceTextProps {
@@ -21,14 +22,17 @@ interface SourceTextProps {
 
 /** A text that is kept letter by letter: markdown source, or any file. */
 export function SourceText({ label, text, onChange, className, ...props }: SourceTextProps) {
-  const { noteText, noteCaret } = useCaretInPlace(text)
+  const { noteText, noteCaret } = useCaretInPlace(inTextArea(text))
+  const lineEnd = useRef('\n') // also of a text that was emptied
   return (
     <Textarea
       aria-label={label}
       value={text}
       onChange={(event) => {
-        noteText(event.target.value)
-        onChange(event.target.value)
+        const typed = event.target.value
+        noteText(typed)
+        if (text.includes('\n')) lineEnd.current = lineEndOf(text)
+        onChange(withLineEndsOf(text, typed, lineEnd.current))
       }}
       onSelect={noteCaret}
       spellCheck={false}
