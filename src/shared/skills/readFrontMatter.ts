@@ -14,7 +14,9 @@ import {
 } from 'yaml'
 import type { SkillFields } from '../items.ts'
 import { SKILL_FRONT_MATTER_MAX } from './limits.ts'
+import { quotePlainTexts } from './quotePlainTexts.ts'
 import type { SkillMessage, SkillMessageField } from './skillBuild.ts'
+import { yamlScalar } from './writeFrontMatter.ts'
 
 export type FrontMatter = {
   fields: SkillFields
@@ -46,6 +48,17 @@ export function readFrontMatter(text: string): FrontMatter {
       'The front matter is over 20,000 characters, which is too long for a Skill.',
     )
   }
+  try {
+    return readStrictly(text)
+  } catch (problem) {
+    const quoted = quotePlainTexts(text)
+    if (quoted.fixes.length === 0) throw problem
+    const read = readStrictly(quoted.text)
+    return { ...read, fixes: [...quoted.fixes, ...read.fixes] }
+  }
+}
+
+function readStrictly(text: string): FrontMatter {
   const lineCounter = new LineCounter()
   const lineAt = (offset: number) => lineCounter.linePos(offset).line
   const document = parseDocument(text, {
@@ -126,8 +139,9 @@ function reasonFor(error: Pick<YAMLError, 'code' | 'message'>): string {
     case 'UNEXPECTED_TOKEN':
       return 'a character is missing or in the wrong place (a closing quote, for example)'
     case 'MULTILINE_IMPLICIT_KEY':
-    case 'BLOCK_AS_IMPLICIT_KEY':
       return 'a field name must be on one line and end with a colon'
+    case 'BLOCK_AS_IMPLICIT_KEY':
+      return 'a text with a colon in it must stand in quotation marks'
     case 'BLOCK_IN_FLOW':
     case 'BAD_COLLECTION_TYPE':
       return "the values can't be arranged that way"
@@ -149,6 +163,7 @@ function readFields(map: YAMLMap.Parsed, document: Document, lineAt: LineAt): Fr
     const name = nameOf(key)
     if (name === null) throw notAName(key, lineAt)
     if (!KNOWN_KEYS.includes(name)) {
+      if (value) keepNumbersAsWritten(name, value, fixes)
       extra.push([name, value ? plainValue(value, document, lineAt) : null])
       continue
     }
@@ -170,6 +185,17 @@ function readFields(map: YAMLMap.Parsed, document: Document, lineAt: LineAt): Fr
 function notAName(key: ParsedNode, lineAt: LineAt) {
   const line = lineAt(key.range[0])
   return unreadableLine(line, 'a field name must be plain text', 'front-matter-not-fields')
+}
+
+/** Version 1.10 isn't 1.1: a number that would be written otherwise is kept as text. */
+function keepNumbersAsWritten(name: string, value: ParsedNode, fixes: string[]): void {
+  visit(value, {
+    Scalar(_key, node) {
+      if (typeof node.value !== 'number' || node.source === yamlScalar(node.value)) return
+      node.value = sourceText(node)
+      fixes.push(notText(name, sourceText(node)))
+    },
+  })
 }
 
 /** Refuses lists and maps as names: nested, they take longer to write out with every level. */
@@ -199,8 +225,12 @@ function readText(key: string, value: ParsedNode, fixes: string[]): string {
   }
   if (typeof value.value === 'string') return value.value
   const text = sourceText(value)
-  fixes.push(`‘${key}’ was not text, so it was kept as ‘${text}’.`)
+  fixes.push(notText(key, text))
   return text
+}
+
+function notText(name: string, text: string): string {
+  return `‘${name}’ was not text, so it was kept as ‘${text}’.`
 }
 
 /** The value as written: "1.50" stays "1.50". */

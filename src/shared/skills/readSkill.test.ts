@@ -29,7 +29,7 @@ version: 1.50
     name: '123',
     allowedTools: 'Read Grep',
     metadata,
-    extra: { 0: ['a', { b: null }], Name: 'kept', version: 1.5 },
+    extra: { 0: ['a', { b: null }], Name: 'kept', version: '1.50' },
   })
   assert.equal(parsed.description, 'Two lines\n')
   assert.equal(parsed.instructions, 'Do it.')
@@ -38,8 +38,53 @@ version: 1.50
     'allowed-tools was a list, so it was joined with spaces.',
     'The metadata value for ‘version’ was not text, so it was kept as ‘1.50’.',
     'The metadata value for ‘list’ was not text, so it was kept as ‘[1,2]’.',
+    '‘version’ was not text, so it was kept as ‘1.50’.',
   ])
 })
+
+test('numbers of other fields leave as they came', () => {
+  const lines = ['sizes:', '  - 2.5', '  - 1000', '  - -0.1']
+  const parsed = parseSkillMd(skillMd([...lines, 'id: 007', 'most: 1.0'].join('\n')))
+  assert.ok(parsed.ok)
+  assert.deepEqual(parsed.fields.extra, { sizes: [2.5, 1000, -0.1], id: '007', most: '1.0' })
+})
+
+for (const value of [
+  'Writes reports. Use when: the user asks for one.',
+  'Use when: *.md files are there',
+  '[issue-number] [priority]',
+  '[file]: its path',
+  '[file',
+  '`draft` texts: all of them',
+  '| between columns',
+  '"PDF" tools: reads, writes',
+  '- a: b # 1',
+]) {
+  test(`a text that strict YAML can't read is taken as it is meant: ${value}`, () => {
+    const frontMatter = `# mine: a: b
+description: ${value}
+steps: |
+  One: two: three
+metadata:
+  # For people
+  summary: ${value}
+hooks:
+  - run: ${value}
+    at: end`
+    const parsed = parseSkillMd(skillMd(frontMatter))
+    assert.ok(parsed.ok, JSON.stringify(parsed))
+    assert.equal(parsed.description, value)
+    assert.deepEqual(parsed.fields.metadata, { summary: value })
+    const extra = { steps: 'One: two: three\n', hooks: [{ run: value, at: 'end' }] }
+    assert.deepEqual(parsed.fields.extra, extra)
+    assert.deepEqual(
+      parsed.fixes,
+      ['description', 'summary', 'run'].map(
+        (name) => `The text of ‘${name}’ needs quotation marks, so they were added.`,
+      ),
+    )
+  })
+}
 
 const NO_TAGS = "tags (a word starting with !) can't be used"
 const NO_REFERENCES = "aliases and anchors (& and *) can't be used"
@@ -54,7 +99,19 @@ for (const [frontMatter, code, message] of [
   ['a: "b', 'front-matter-unreadable', /^Line 1 .*: a character is missing or in the wrong/],
   ['a: 1\n...\nb: 2', 'front-matter-unreadable', /: a line of three dots or dashes ends it/],
   ['a:\n\tb: 1', 'front-matter-unreadable', /^Line 2 .*: a tab was used/],
-  ['a: `b', 'front-matter-unreadable', /: plain value cannot start with reserved character `\.$/],
+  [
+    'a: `b\n  c',
+    'front-matter-unreadable',
+    /: plain value cannot start with reserved character `\.$/,
+  ],
+  [
+    'a: b: c\n  d',
+    'front-matter-unreadable',
+    /: a text with a colon in it must stand in quotation/,
+  ],
+  ["a: 'it's fine'", 'front-matter-unreadable', /: a character is missing or in the wrong/],
+  ['a: b: c\nd: *x', 'front-matter-unreadable', /^Line 2 .*: aliases and anchors/],
+  ['a: b: c\na: d', 'front-matter-unreadable', /^Line 2 .*: a field name is used twice\.$/],
   [
     'a: 1\nb: &x 1',
     'front-matter-unreadable',

@@ -94,7 +94,7 @@ function indent(depth: number): string {
   return '  '.repeat(depth)
 }
 
-function yamlScalar(value: unknown): string {
+export function yamlScalar(value: unknown): string {
   if (value === null || value === undefined) return 'null'
   if (typeof value === 'string') return yamlString(value)
   if (typeof value === 'boolean') return String(value)
@@ -123,7 +123,7 @@ function isPlainSafe(text: string): boolean {
   )
 }
 
-function quoteScalar(text: string): string {
+export function quoteScalar(text: string): string {
   return `"${text.replace(ESCAPED, escapeCharacter)}"`
 }
 

@@ -95,9 +95,24 @@ test('a SKILL.md at the top makes the whole zip one Skill', async () => {
   })
 })
 
+test('a repository with one Skill in it gives that one, whatever lies around it', async () => {
+  const zip = zipOf({
+    'skills-main/README.md': 'About',
+    'skills-main/LICENSE': 'MIT',
+    'skills-main/skills/pdf/SKILL.md': '# PDF',
+    'skills-main/skills/pdf/examples/one/SKILL.md': 'an example',
+  })
+  assert.deepEqual(await readSkillZip(zip), {
+    skillMd: '# PDF',
+    files: [{ path: 'examples/one/SKILL.md', text: 'an example' }],
+    notImported: ["2 files are outside the Skill's folder"],
+  })
+})
+
 for (const [what, files, message] of [
+  ['several Skills deeper down', { 'a/b/SKILL.md': 'A', 'a/c/d/SKILL.md': 'B' }, /more than one/],
   ['two Skills', { 'a/SKILL.md': 'A', 'b/SKILL.md': 'B' }, /more than one Skill/],
-  ['a Skill too deep', { 'a/b/SKILL.md': 'A' }, /no SKILL\.md in it/],
+  ['no Skill', { 'a/b/README.md': 'A' }, /no SKILL\.md in it/],
   ['a name in small letters', { 'a/skill.md': 'A' }, /called ‘skill\.md’.*in capital letters/],
   ['another encoding', { 'SKILL.md': UTF_16 }, /The SKILL\.md in this \.zip isn't a text file/],
   ['a zero byte', { 'SKILL.md': 'a\0b' }, /isn't a text file/],

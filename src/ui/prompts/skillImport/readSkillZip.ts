@@ -2,6 +2,7 @@
 import { AppError } from '../../../shared/errors.ts'
 import { SKILL_FILE_NAME } from '../../../shared/skills/limits.ts'
 import { readZip, ZipReadError, zipPath } from '../../../shared/skills/readZip.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import { findNameReader } from './fileNames.ts'
 
 interface SkillZip {
@@ -28,14 +29,21 @@ export async function readSkillZip(bytes: Uint8Array<ArrayBuffer>): Promise<Skil
   const contents = await unpack(bytes)
   const unpacked = contents.files.filter(({ path }) => !isJunk(path))
   const tooBig = contents.skipped.filter((path) => !isJunk(path))
-  const folder = skillFolder([...unpacked.map(({ path }) => path), ...tooBig])
+  const paths = [...unpacked.map(({ path }) => path), ...tooBig]
+  const folder = skillFolder(paths)
 
   let skillMd = ''
   const files: SkillZip['files'] = []
   const notImported: string[] = []
+  const outside = paths.filter((path) => !path.startsWith(folder)).length
+  // Around a Skill in a repository, nobody would read all their names.
+  if (!isNear(folder) && outside > 0) {
+    const are = outside === 1 ? 'is' : 'are'
+    notImported.push(`${counted(outside, 'file')} ${are} outside the Skill's folder`)
+  }
   for (const { path, data } of unpacked) {
     if (!path.startsWith(folder)) {
-      notImported.push(`‘${path}’ is outside the Skill's folder`)
+      if (isNear(folder)) notImported.push(`‘${path}’ is outside the Skill's folder`)
       continue
     }
     const inFolder = path.slice(folder.length)
@@ -98,19 +106,32 @@ function isJunk(path: string): boolean {
   )
 }
 
-/** The beginning that all paths of the Skill share: "my-skill/", or nothing. */
+/**
+ * The beginning that all paths of the Skill share: "my-skill/", or nothing. Only where no SKILL.md is as near
+ * as that, one deeper down counts, as in a repository.
+ */
 function skillFolder(paths: readonly string[]): string {
-  const names = paths.map((path) => path.split('/'))
-  const marks = names.filter((it) => it.length <= 2 && it.at(-1) === SKILL_FILE_NAME)
-  const [first, ...others] = marks
-  if (!first) throw new SkillImportError(missingMessage(names.map((it) => it.at(-1) ?? '')))
-  if (marks.some(({ length }) => length === 1)) return ''
+  const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+  const folders = paths
+    .filter((path) => fileName(path) === SKILL_FILE_NAME)
+    .map((path) => path.slice(0, -SKILL_FILE_NAME.length))
+  if (folders.length === 0) throw new SkillImportError(missingMessage(paths.map(fileName)))
+  if (folders.includes('')) return ''
+  // A Skill's own files may hold another SKILL.md.
+  const isOwn = (folder: string) => folders.some((it) => it !== folder && folder.startsWith(it))
+  const near = folders.filter(isNear)
+  const [first, ...others] = near.length > 0 ? near : folders.filter((folder) => !isOwn(folder))
   if (others.length > 0) {
     throw new SkillImportError(
       'This .zip holds more than one Skill. Import them one at a time: zip each Skill on its own.',
     )
   }
-  return `${first[0]}/`
+  return first
+}
+
+/** At the top of the zip, or one folder down. */
+function isNear(folder: string): boolean {
+  return folder.split('/').length <= 2
 }
 
 function missingMessage(fileNames: readonly string[]): string {

@@ -18,7 +18,7 @@ interface SkillImport {
 /** Adds a Skill to the library that was packed as a zip file elsewhere. */
 export function useSkillImport(onImported: (skillId: string) => Promise<unknown>): SkillImport {
   const { folders } = useAppData()
-  const { libraryId } = openPlace(useAppFilters(), folders)
+  const { libraryId, folderId } = openPlace(useAppFilters(), folders)
   const chooser = useRef<HTMLInputElement>(null)
   const { run, running, problem, setProblem } = useRequest(
     'Something went wrong while importing the Skill.',
@@ -29,7 +29,10 @@ export function useSkillImport(onImported: (skillId: string) => Promise<unknown>
     const { skillMd, files, notImported } = await readSkillZip(
       new Uint8Array(await file.arrayBuffer()),
     )
-    const { id, name, fixes, warnings } = await apiClient.skills.save({ skillMd, files }, libraryId)
+    const { id, name, fixes, warnings } = await apiClient.skills.save(
+      { skillMd, files, folderId },
+      libraryId,
+    )
     await onImported(id)
     if (fixes.length + warnings.length + notImported.length > 0) {
       setNotes({ name, fixes, notImported, warnings })
