@@ -314,6 +314,28 @@ test('a skill is picked by its name after a slash', async (t) => {
   await page.getByRole('button', { name: 'Skill' }).getByText('No skill').waitFor()
 })
 
+test('before the first message, the chat says what its skill lacks', async (t) => {
+  const { page, backEnd } = await openChat(t)
+  const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/prompts', {
+    ...{ name: 'Translate', description: 'Translates.', tags: [], saveMode: 'static' },
+    ...{ kind: 'skill', skill: { name: 'translate' }, staticText: 'Into {{language}}.' },
+  })
+  const lookAgain = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await lookAgain()
+  await messageBox(page).fill('/trans')
+  await page.getByRole('option', { name: 'Translate Static Skill' }).click()
+  const note = page.getByText('{{language}} has no value, so the AI reads it as written.')
+  await note.waitFor()
+  const variable = { name: 'language', value: 'French', runtime: true, hasDefault: true }
+  await backEnd.request('renderer', 'POST', '/variables', variable)
+  await lookAgain()
+  await note.waitFor({ state: 'detached' })
+
+  await backEnd.request('renderer', 'DELETE', `/prompts/${body.id}`)
+  await lookAgain()
+  await page.getByText("This chat's skill is no longer in your library.").waitFor()
+})
+
 test('a prompt of the library is filled in and run in the chat', async (t) => {
   const { page, server, backEnd } = await openChat(t)
   const variable = { name: 'topic', value: 'news', runtime: true, hasDefault: true }

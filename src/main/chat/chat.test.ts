@@ -20,6 +20,7 @@ import { listAiRuns } from '../library/aiRuns.ts'
 import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import { createFolder } from '../library/folders.ts'
 import { createPrompt, updatePrompt } from '../library/prompts/prompts.ts'
+import { createVariable } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { getSettings, updateSettings } from '../storage/settings.ts'
 
@@ -565,6 +566,19 @@ test('a chat follows its skill', async (t) => {
   await send(stage, 'Hi')
   const { text: ownText } = aiInstructionDefaultFor('chatSkill.buildPrompt', 'default')
   assert.ok(stage.server.requests[1].body.messages[0].content.endsWith(ownText.trim()))
+
+  createVariable({ name: 'language', value: 'French', runtime: true, hasDefault: true })
+  const translate = createPrompt({
+    ...text,
+    name: 'Translate',
+    description: 'Translates.',
+    kind: 'skill',
+    skill: { name: 'translate' },
+    staticText: 'Translate into {{language}}, {{tone}}.',
+  })
+  await follow(translate.id)
+  await send(stage, 'Good morning')
+  assert.match(stage.server.requests[2].body.messages[0].content, /into French, \{\{tone\}\}\.$/m)
 
   const unfinished = createPrompt({ ...text, name: 'Pdf', kind: 'skill', staticText: 'Read it.' })
   assert.match((await follow(unfinished.id)).message ?? '', /^This Skill can't be used yet: \S/)

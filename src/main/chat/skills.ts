@@ -50,7 +50,8 @@ function findChatSkill(id: string): FoundSkill | null {
   const prompt = libraryId && getPrompt(id, libraryId)
   if (!prompt || !isChatSkill(prompt)) return null
   if (prompt.kind === 'document') return { text: prompt.staticText ?? '', problem: null }
-  const resolved = resolvePromptText(id, prompt.libraryId)
+  // A chat asks for no values.
+  const resolved = resolvePromptText(id, prompt.libraryId, { useDefaults: true })
   if (!resolved) return null
   return { text: resolved.text, problem: resolved.skill?.problems[0]?.message ?? null }
 }

@@ -3,6 +3,7 @@ import type { RefObject } from 'react'
 import type { AiProviderChoice } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { EmptyState } from '../../foundation/controls/EmptyState.tsx'
+import { SkillNote } from '../skills/SkillNote.tsx'
 import type { SkillChoice } from '../skills/skillChoices.ts'
 import { ChatComposer } from './ChatComposer.tsx'
 import { ChatHeader } from './ChatHeader.tsx'
@@ -52,6 +53,7 @@ export function ChatConversation(props: ChatConversationProps) {
         onGetLocalModel={hasLocalModel ? undefined : onOpenAiSettings}
       />
       <ChatMessages {...messages} focusMessageBox={() => messageBox.current?.focus()} />
+      <SkillNote chat={chat} skills={skills} />
       <ChatComposer chat={chat} skills={skills} messageBox={messageBox} onSend={onSend} />
     </div>
   )

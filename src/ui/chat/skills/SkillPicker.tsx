@@ -10,7 +10,7 @@ import {
 } from '../../foundation/controls/DropdownMenu.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { SkillTexts } from './SkillTexts.tsx'
-import { type SkillChoice, type SkillState, skillState } from './skillChoices.ts'
+import { MISSING_SKILL, type SkillChoice, type SkillState, skillState } from './skillChoices.ts'
 
 interface SkillPickerProps {
   skills: readonly SkillChoice[]
@@ -85,7 +85,7 @@ function hintFor(state: SkillState): string {
     case 'chosen':
       return state.skill.description || state.skill.name
     case 'missing':
-      return "This chat's skill is no longer in your library. Choose another, or No skill."
+      return MISSING_SKILL
     case 'none':
       return 'A skill gives the chat instructions to follow, such as how to build a prompt with you.'
   }

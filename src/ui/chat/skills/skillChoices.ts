@@ -27,6 +27,9 @@ export type SkillState =
   /** It is no longer in the library. */
   | { kind: 'missing' }
 
+export const MISSING_SKILL =
+  "This chat's skill is no longer in your library. Choose another, or No skill."
+
 /** The built-in ones first, then the person's own. */
 export const chatSkillChoices = cachedPer((prompts: readonly ListedPrompt[]): SkillChoice[] => {
   const own = prompts.filter(isChatSkill).map(toChoice)
