@@ -37,7 +37,7 @@ export interface BrindleWickApi {
     holdsTyped(webContentsId: number): Promise<boolean>
     onLooks(callback: (looks: WebPageLooks) => void): Unsubscribe
     /** The clipboard gets the text too, whether or not the page's focused field takes it. */
-    insertText(webContentsId: number, text: string): Promise<{ inserted: boolean }>
+    insertText(webContentsId: number, text: string): Promise<InsertedText>
     openInBrowser(url: string): Promise<void>
     /** Signs the person out of every site; the open pages are the caller's to reload. */
     clearData(): Promise<void>
@@ -77,6 +77,12 @@ export interface WebPageLooks {
   title: string
   /** The address of its icon. */
   icon: string
+}
+
+export interface InsertedText {
+  inserted: boolean
+  /** The field would have kept the beginning only. */
+  isTooLong?: true
 }
 
 export type WebStep = 'back' | 'forward' | 'reload'

@@ -12,7 +12,7 @@ import {
 } from '../shared/web/webTabs.ts'
 import { WEB_STEP_EVENT } from './channels.ts'
 import { LEAVE_QUESTION } from './leavingPage.ts'
-import type { BrindleWickApi, HistorySteps, WebStep } from './types.ts'
+import type { BrindleWickApi, HistorySteps, InsertedText, WebStep } from './types.ts'
 
 export interface WebViewListener {
   /** The page shows another address, also within the same page. */
@@ -175,7 +175,7 @@ export class WebView {
     this.#frame.focus()
   }
 
-  async insertText(text: string): Promise<{ inserted: boolean }> {
+  async insertText(text: string): Promise<InsertedText> {
     return this.#bridge.insertText(await this.contentsId, text)
   }
 

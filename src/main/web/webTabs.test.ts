@@ -34,6 +34,7 @@ function openWindow(page: Partial<Guest> = {}, clearing: Promise<unknown> = Prom
         done.push('focus')
         return true
       },
+      hasRoomFor: async (length: number) => length < 10,
       paste: async () => void done.push('paste'),
       ...page,
     }) as unknown as Guest
@@ -61,6 +62,11 @@ test('a text is on the clipboard before anything else can fail', async () => {
   const request = { webContentsId: TAB, text }
   assert.deepEqual(await usual.ask(WEB_INSERT_TEXT_CHANNEL, request), { inserted: true })
   assert.deepEqual(usual.done, ['copy Hello', 'focus', 'paste'])
+
+  const long = openWindow()
+  const answer = await long.ask(WEB_INSERT_TEXT_CHANNEL, { ...request, text: 'Hello, world' })
+  assert.deepEqual(answer, { inserted: false, isTooLong: true })
+  assert.deepEqual(long.done, ['copy Hello, world', 'focus'])
 
   const hanging = openWindow({
     async focusField() {

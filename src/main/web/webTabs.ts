@@ -40,6 +40,9 @@ export function installWebTabs({ bridge, getMainWindow, openLink }: WebTabsPlace
     // First of all, so that the person can paste it whatever follows.
     await getMainWindow()?.copyText(text)
     const takesText = await page.focusField().catch(() => false)
+    if (takesText && !(await page.hasRoomFor(text.replaceAll('\r\n', '\n').length))) {
+      return { inserted: false, isTooLong: true }
+    }
     if (takesText) await page.paste()
     return { inserted: takesText }
   })

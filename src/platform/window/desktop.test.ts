@@ -282,6 +282,8 @@ test('text goes into the focused field of a web tab, and the clipboard keeps it'
   await tab.paste()
   await tab.edit('paste')
   await until(tab, `document.querySelector('input').value === 'from the clipboard'.repeat(2)`)
+  await tab.evaluate(`document.querySelector('input').maxLength = 40`)
+  assert.deepEqual([await tab.hasRoomFor(4), await tab.hasRoomFor(5)], [true, false])
   await tab.evaluate(`document.querySelector('input').type = 'password'`)
   assert.equal(await tab.focusField(), false)
 })

@@ -20,6 +20,8 @@ export interface Guest extends PageContents {
   isClosed(): boolean
   /** Gives the focus back to what had it in the page; whether typed text would go into a field there. */
   focusField(): Promise<boolean>
+  /** Whether that field takes so many more characters: of more, it would keep the beginning. */
+  hasRoomFor(length: number): Promise<boolean>
   /** Puts what is on the clipboard where `focusField` has led, or fails: then nothing comes later. */
   paste(): Promise<void>
   /** Whether the page would ask before it is left, since what was typed there would be lost. */
@@ -176,13 +178,17 @@ export class WebGuest implements Guest {
     this.#focused = null
     const page = await this.#openWorld()
     this.#focused = page
-    if (await runIn(page, focusTakesText)) return true
+    if (await runIn(page, focusTakesText, 0)) return true
     // The field may stand in a frame, to which the page doesn't pass the focus on.
     const frame = this.#pressed
     if (!frame) return false
     await returnFocusTo(frame)
     this.#focused = frame
-    return runIn(frame, focusTakesText)
+    return runIn(frame, focusTakesText, 0)
+  }
+
+  async hasRoomFor(length: number) {
+    return this.#focused !== null && runIn(this.#focused, focusTakesText, length)
   }
 
   /** In a world of its own, the page's scripts can't change an answer. */
@@ -288,17 +294,20 @@ function fillWindow(id: number, fills: boolean) {
 }
 
 /** Runs inside a web page or a frame. */
-function focusTakesText(): boolean {
+function focusTakesText(length: number): boolean {
   let focused = document.activeElement
   // A message box may be part of an element of the site's own making.
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
   if (!focused || focused === document.body || focused === document.documentElement) return false
   if (focused instanceof HTMLElement && focused.isContentEditable) return true
-  if (focused instanceof HTMLTextAreaElement) return !focused.readOnly && !focused.disabled
-  if (!(focused instanceof HTMLInputElement)) return false
-  const type = (focused.getAttribute('type') ?? 'text').toLowerCase()
-  const takesText = ['text', 'search', 'url', 'email', 'tel'].includes(type)
-  return takesText && !focused.readOnly && !focused.disabled
+  if (focused instanceof HTMLInputElement) {
+    const type = (focused.getAttribute('type') ?? 'text').toLowerCase()
+    if (!['text', 'search', 'url', 'email', 'tel'].includes(type)) return false
+  } else if (!(focused instanceof HTMLTextAreaElement)) return false
+  const { value, selectionStart, selectionEnd, maxLength } = focused
+  const kept = value.length - ((selectionEnd ?? 0) - (selectionStart ?? 0))
+  const hasRoom = length === 0 || maxLength < 0 || kept + length <= maxLength
+  return hasRoom && !focused.readOnly && !focused.disabled
 }
 
 /**

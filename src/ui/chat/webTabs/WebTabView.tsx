@@ -55,7 +55,8 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
       await navigator.clipboard.writeText(text)
       return 'copied' as const
     }
-    const { inserted } = await page.view.current.insertText(text)
+    const { inserted, isTooLong } = await page.view.current.insertText(text)
+    if (isTooLong) return 'tooLong' as const
     return inserted ? ('inserted' as const) : ('copied' as const)
   })
   const reload = useLatestCallback(page.reload)

@@ -6,6 +6,7 @@ const STATUS_MS = 6000
 const STATUS_TEXTS = {
   inserted: 'Added to the message box. Press Enter on the page to send it.',
   copied: "Copied. Click the site's message box and paste.",
+  tooLong: "Copied, but not added: the prompt is too long for the site's message box.",
 }
 
 /** Puts prompts into the page of the web tab in front; null while that is the chat. */

@@ -19,7 +19,7 @@ import {
 /** What can be done to the page of a tab from outside. */
 interface WebPageHandle {
   /** The clipboard gets the text in any case. */
-  insertText(text: string): Promise<'inserted' | 'copied'>
+  insertText(text: string): Promise<'inserted' | 'copied' | 'tooLong'>
   reload(): void
   focus(): void
   /** Asks the person where they would lose what they typed. */
