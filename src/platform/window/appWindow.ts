@@ -126,8 +126,11 @@ export class BrowserWindow implements AppWindow {
   async focus() {
     const { browser } = this.#place.connection
     const { targetId } = this.#place
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId })
+    // One that fills the screen would lose its size.
+    if (bounds.windowState === 'minimized') {
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    }
     await browser.send('Target.activateTarget', { targetId })
   }
 

@@ -48,6 +48,27 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   assert.deepEqual([printing.enabled, extensions.theme.system_theme], [false, 0])
 })
 
+test('a window opens in its first size, and from then on as it was closed', async (t) => {
+  const profileFolder = mkdtempSync(join(tmpdir(), 'browser-'))
+  t.after(() => rmSync(profileFolder, { recursive: true, maxRetries: 9 }))
+  const opens = 'data:text/html,<title>A window</title>'
+  for (const [width, height, next] of [
+    [1200, 800, { width: 900, height: 700 }],
+    [900, 700, { width: 1000, height: 720 }],
+    [1000, 720, {}],
+  ] as const) {
+    const browser = await startBrowser({ profileFolder, kind: 'plain', opens, env })
+    const { connection } = browser
+    const { targetId } = await connection.findTarget(({ url }) => url === opens)
+    const { windowId, bounds } = await connection.browser.send('Browser.getWindowForTarget', {
+      targetId,
+    })
+    assert.deepEqual([bounds.width, bounds.height], [width, height])
+    await connection.browser.send('Browser.setWindowBounds', { windowId, bounds: next })
+    await browser.end()
+  }
+})
+
 test('the log tells of a browser that crashed, and of no other end', { skip }, async (t) => {
   const profileFolder = mkdtempSync(join(tmpdir(), 'browser-'))
   t.after(() => rmSync(profileFolder, { recursive: true, maxRetries: 9 }))

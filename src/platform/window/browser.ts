@@ -33,7 +33,7 @@ interface BrowserOptions {
   opens?: string
   /** The words that the person added to the dictionary (`spelling.ts`). */
   ownWordsFile?: string
-  /** Width and height of new windows. */
+  /** Width and height of the first window. From then on, it opens as it was closed. */
   windowSize?: readonly [number, number]
   env?: NodeJS.ProcessEnv
 }
@@ -58,8 +58,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findBrowser(env)
   if (!program) throw new NoBrowserError(missingBrowser(env[BROWSER_SETTING]))
   const headless = !hasScreen(env)
-  prepareProfile(options)
+  const knowsWindow = prepareProfile(options)
   const flags = browserFlags(options)
+  if (!knowsWindow) flags.push(`--window-size=${(options.windowSize ?? FIRST_SIZE).join(',')}`)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
 
   const { profileFolder } = options
@@ -82,6 +83,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
+const FIRST_SIZE = [1200, 800]
+
 const PREFERENCES = {
   // The dialog for it covers the whole window, and a page in a web tab could ask for it for ever.
   'printing.enabled': false,
@@ -91,20 +94,27 @@ const PREFERENCES = {
   'browser.theme.is_grayscale2': true,
 }
 
-/** The browser reads all this only when it starts, and keeps its own preferences beside ours. */
-function prepareProfile({ profileFolder, ownWordsFile }: BrowserOptions) {
+/**
+ * The browser reads all this only when it starts, and keeps its own preferences beside ours. True when
+ * these say how the window was closed.
+ */
+function prepareProfile({ profileFolder, ownWordsFile }: BrowserOptions): boolean {
   const folder = join(profileFolder, 'Default')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   clearOldCaches(profileFolder)
   const file = join(folder, 'Preferences')
   let preferences = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
+  const own = isPlainObject(preferences) && preferences.browser
+  const knowsWindow = isPlainObject(own) && 'app_window_placement' in own
   for (const [path, value] of Object.entries(PREFERENCES)) {
     preferences = withPreference(preferences, path.split('.'), value)
   }
   writeFileSync(`${file}.new`, JSON.stringify(preferences), { flush: true })
   renameSync(`${file}.new`, file)
-  if (!ownWordsFile) return
-  writeFileSync(join(folder, 'Custom Dictionary.txt'), browserDictionary(ownWordsFile))
+  if (ownWordsFile) {
+    writeFileSync(join(folder, 'Custom Dictionary.txt'), browserDictionary(ownWordsFile))
+  }
+  return knowsWindow
 }
 
 /** Those of older versions hold texts of the library, in the clear. */
@@ -198,14 +208,13 @@ async function launch(
 }
 
 function browserFlags(options: BrowserOptions): string[] {
-  const { profileFolder, kind, trustedKey, opens, windowSize = [1200, 800] } = options
+  const { profileFolder, kind, trustedKey, opens } = options
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder}`,
     opens ? `--app=${opens}` : '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
-    `--window-size=${windowSize.join(',')}`,
     '--deny-permission-prompts',
     // Without a graphics card, only this gives a page WebGL.
     '--enable-unsafe-swiftshader',
