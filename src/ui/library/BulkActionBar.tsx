@@ -1,4 +1,5 @@
 import { Button } from '../foundation/controls/Button.tsx'
+import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import type { BulkAction } from './contracts.ts'
 
 interface BulkActionBarProps {
@@ -15,6 +16,8 @@ export function BulkActionBar({
   onClear,
   clearLabel = 'Clear',
 }: BulkActionBarProps) {
+  const deletion = actions.find(({ isDelete }) => isDelete)
+  useScreenHandle({ deleteCurrent: () => deletion?.disabled || deletion?.onSelect() })
   return (
     <section
       aria-label="Selection"

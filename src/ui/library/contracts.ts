@@ -33,6 +33,8 @@ export interface BulkAction {
   onSelect: () => void
   disabled?: boolean
   title?: string
+  /** The "Delete" shortcut does it, too. */
+  isDelete?: true
 }
 
 /** What a screen hands to its list, so that items can be selected. */

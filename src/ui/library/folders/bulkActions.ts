@@ -24,6 +24,7 @@ export function bulkActions(
     { label: 'Copy', icon: Copy, onSelect: () => onFile({ mode: 'copy', entries, folders }) },
     {
       label: 'Delete',
+      isDelete: true,
       icon: Trash2,
       onSelect: onRemove,
       disabled: entries.length === 0,

@@ -10,7 +10,7 @@ interface Pane {
 
 /**
  * Removes items of a list that has a detail pane beside it. The "Delete" shortcut takes the item
- * that the keyboard is on, or else the open one.
+ * that the keyboard is on, or else the open one; while some are selected, `BulkActionBar` answers it.
  */
 export function useRemoveInScreen(pane: Pane, entryOf: (id: string) => ArtifactEntry | undefined) {
   const { removeEntries, removeDialog } = useRemoveEntries()
