@@ -7,7 +7,7 @@ import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { FileButton } from '../foundation/controls/FileButton.tsx'
-import { RowStatus } from '../foundation/settings/RowStatus.tsx'
+import { type RowMessage, RowStatus } from '../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../foundation/settings/SettingRow.tsx'
 import { useRowRequest } from '../foundation/settings/useRowRequest.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -27,6 +27,7 @@ export function BlockPacksRow() {
   /** The id of the pack that was added last. */
   const [chosen, setChosen] = useState<string | null>(null)
   const adding = running ? chosen : null
+  const messageOn = (id: string) => (chosen === id ? message : null)
 
   function add(id: string, name: string, request: () => Promise<string>) {
     setChosen(id)
@@ -39,7 +40,10 @@ export function BlockPacksRow() {
   async function addFile(file: File) {
     const document = await readJson(file)
     if (readPackMeta(document)) void add(FILE, 'That pack', () => addFromFile(document))
-    else say(NOT_A_PACK)
+    else {
+      setChosen(FILE)
+      say(NOT_A_PACK)
+    }
   }
 
   // Whoever was led here by the keyboard begins at the first pack, not at the button below them all.
@@ -54,6 +58,7 @@ export function BlockPacksRow() {
             pack={pack}
             isAdding={adding === pack.id}
             disabled={adding !== null && adding !== pack.id}
+            message={messageOn(pack.id)}
             onAdd={() => add(pack.id, `The ${pack.name}`, () => addBuiltIn(pack.id))}
           />
         ))}
@@ -71,7 +76,7 @@ export function BlockPacksRow() {
         </FileButton>
         <MorePacksLink />
       </div>
-      <RowStatus message={message} />
+      <RowStatus message={messageOn(FILE)} />
     </SettingRow>
   )
 }
@@ -93,10 +98,12 @@ interface PackLineProps {
   pack: ListedPack
   isAdding: boolean
   disabled: boolean
+  /** What came of adding it. */
+  message: RowMessage | null
   onAdd: () => void
 }
 
-function PackLine({ pack, isAdding, disabled, onAdd }: PackLineProps) {
+function PackLine({ pack, isAdding, disabled, message, onAdd }: PackLineProps) {
   const { name, description, version, addedVersion, state } = pack
   const counts = `${pack.blocks} blocks, ${pack.prompts} prompts, ${pack.variables} variables.`
   const isOther = addedVersion !== null && addedVersion !== version
@@ -111,6 +118,7 @@ function PackLine({ pack, isAdding, disabled, onAdd }: PackLineProps) {
           Version {version}
           {isOther && `. Version ${addedVersion} was added from a file.`}
         </p>
+        <RowStatus message={message} />
       </div>
       {state === 'all' ? (
         // Not disabled: who has just pressed it goes on from here.

@@ -122,9 +122,6 @@ export function AppLockRow() {
         )
       }
     >
-      <p role="status" className="text-text-2 not-empty:mt-2">
-        {done}
-      </p>
       {mode === 'enabling' && (
         <LockForm
           {...form}
@@ -165,6 +162,10 @@ export function AppLockRow() {
           {field('current', 'Current password', true)}
         </LockForm>
       )}
+      {/* Below them: it goes by itself, and would pull the buttons away from the pointer. */}
+      <p role="status" className="text-text-2 not-empty:mt-2">
+        {done}
+      </p>
       {kit && (
         <SharingDialog title="Save your recovery kit" onClose={() => setKit(null)}>
           <RecoveryKitStep
