@@ -3,6 +3,7 @@ import './foundation/theme.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Application } from './shell/Application.tsx'
+import { showOnlyCutNames } from './shell/cutNames.ts'
 import { keepDoubleClicksTogether } from './shell/doubleClicks.ts'
 import { refuseDroppedFiles } from './shell/droppedFiles.ts'
 import { actOncePerPress } from './shell/heldKeys.ts'
@@ -15,6 +16,7 @@ document.fonts.load('1em InterVariable')
 refocusAfterNativeDialogs()
 refuseDroppedFiles()
 clickWhatWasPressed()
+showOnlyCutNames()
 keepDoubleClicksTogether()
 actOncePerPress()
 createRoot(document.getElementById('root')!).render(

@@ -10,7 +10,6 @@ type VariableColumn = (typeof SORT_KEYS)[number]
 export const VARIABLE_COLUMNS: Columns<LibraryVariable, VariableColumn> = {
   name: {
     label: 'Name',
-    width: 272,
     textOf: ({ name }) => name,
     sortOf: ({ name }) => name,
   },

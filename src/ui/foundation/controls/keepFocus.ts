@@ -1,9 +1,11 @@
 /**
  * For the `ref` of a screen or pane that has just been drawn: it takes the focus when the control
  * that had it has gone with the last content. Otherwise the keyboard would start over at the top.
+ * Nobody went there, so only a control shows that it has the focus.
  */
 export function keepFocus(pane: HTMLElement | null): void {
-  if (document.activeElement === document.body) pane?.focus({ preventScroll: true })
+  if (document.activeElement !== document.body || !pane) return
+  pane.focus({ preventScroll: true, ...(pane.tabIndex < 0 && { focusVisible: false }) })
 }
 
 /**

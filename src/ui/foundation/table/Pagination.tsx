@@ -26,12 +26,14 @@ export function Pagination({
   const lastPage = pageCount(totalItems, pageSize)
   const start = (page - 1) * pageSize + 1
   const end = Math.min(totalItems, page * pageSize)
+  // Numbers are never cut: where they need the room, the words go.
+  const words = totalItems < 1000 ? '@max-[400px]:sr-only' : '@max-[480px]:sr-only'
 
   return (
     <div className="@container shrink-0 border-t">
-      <div className="flex h-10 items-center gap-2 px-5 text-caption text-text-2 tabular-nums @max-[340px]:gap-1 @max-[340px]:px-3">
-        <span className="mr-auto whitespace-nowrap">{`${start}–${end} of ${totalItems}`}</span>
-        <span id={labelId} className="@max-[340px]:sr-only">
+      <div className="flex h-10 items-center gap-2 px-5 text-caption whitespace-nowrap text-text-2 tabular-nums @max-[400px]:gap-1 @max-[400px]:px-3">
+        <span className="mr-auto">{`${start}–${end} of ${totalItems}`}</span>
+        <span id={labelId} className={words}>
           Show
         </span>
         <OptionSelect
@@ -50,7 +52,7 @@ export function Pagination({
         >
           <ChevronLeft aria-hidden />
         </IconButton>
-        <span className="@max-[340px]:sr-only">{`Page ${page} of ${lastPage}`}</span>
+        <span className={words}>{`Page ${page} of ${lastPage}`}</span>
         <IconButton
           label="Next page"
           size="icon-row"

@@ -31,7 +31,7 @@ export function TableHeader<Row, Key extends string>({
           label={table.columns[key].label}
           isName={key === name}
           takesRoom={key === widest}
-          width={table.widths[key] ?? table.columns[key].width}
+          width={table.widths[key]}
           sorted={key === table.sortKey ? table.sortDir : null}
           onSort={() => table.handleHeaderSort(key)}
           onResizeStart={table.startResize(key)}

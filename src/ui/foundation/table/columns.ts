@@ -5,8 +5,6 @@ import { compareText } from '../textOrder.ts'
 /** What a column is to its table, whatever the rows are. */
 export interface Column<Row> {
   label: string
-  /** In pixels, until the person drags it; without one, the column fits what it holds. */
-  width?: number
   /** What a row shows in it, or says more fully; its filter chooses among these texts. */
   textOf: (row: Row) => string
   sortOf: (row: Row) => string | number

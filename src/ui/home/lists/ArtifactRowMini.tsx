@@ -11,7 +11,7 @@ import { StarRating } from '../../library/StarRating.tsx'
 
 interface ArtifactRowMiniProps {
   entry: ArtifactEntry
-  /** Where the whole name leaves room for it. */
+  /** In a card that is wide enough. */
   showsKind?: boolean
   /** Under the name stand its heart and its stars, where it has any. */
   showsMarks?: boolean
@@ -43,13 +43,14 @@ export function ArtifactRowMini({
     >
       <Icon aria-hidden className="my-0.5 text-text-2" />
       <span className="min-w-0 flex-1">
-        {/* What finds no room beside the name goes to the next line, which nobody sees. */}
-        <span className="flex h-5 flex-wrap gap-x-3 overflow-hidden">
-          <span dir="auto" className="max-w-full grow truncate">
+        <span className="flex h-5 items-baseline gap-x-2">
+          <span dir="auto" className="min-w-0 grow truncate">
             {name}
           </span>
           {showsKind && (
-            <span className="text-text-3 @max-[18rem]/widget:hidden">{kindLabel(entry)}</span>
+            <span className="shrink-0 text-caption text-text-3 @max-[18rem]/widget:hidden">
+              {kindLabel(entry)}
+            </span>
           )}
         </span>
         {hasMarks && (

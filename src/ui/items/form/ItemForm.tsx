@@ -110,11 +110,11 @@ export function ItemForm({
             onChange={onChangeText}
             placeholder={textPlaceholder}
             autoFocus={focus === 'text'}
-            minHeightClassName="min-h-48"
+            minHeightClassName="min-h-32"
             variableNames={variableNames}
             assist={assist}
             followsText={followsText}
-            className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] data-suggested:max-h-60 data-suggested:min-h-0 data-suggested:flex-none data-suggested:basis-auto"
+            className="grid min-h-44 flex-1 basis-0 low-pane:not-data-suggested:min-h-60 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] data-suggested:max-h-60 data-suggested:min-h-0 data-suggested:flex-none data-suggested:basis-auto"
           />
           {notice}
           {notes}
