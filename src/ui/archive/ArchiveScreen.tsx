@@ -1,7 +1,7 @@
-import { useState } from 'react'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { Segments } from '../foundation/controls/Segments.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useKeptState } from '../foundation/state/useKept.ts'
 import { useScreenRequest } from '../foundation/state/useScreen.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { ArchivedView } from './ArchivedView.tsx'
@@ -13,14 +13,15 @@ const TABS = [
   { value: 'archived', label: 'Archived' },
   { value: 'deleted', label: 'Recently deleted' },
 ] as const
+type Tab = (typeof TABS)[number]['value']
 
 /** Where archived and deleted blocks and prompts come back. */
 export function ArchiveScreen() {
   const { loading, reloadArchived } = useAppData()
   const request = useScreenRequest('archive')
-  const [tab, setTab] = useState<(typeof TABS)[number]['value']>(request?.tab ?? 'archived')
+  const [tab, setTab] = useKeptState<Tab>('tab', () => request?.tab ?? 'archived')
   /** One search text for both tabs. */
-  const [filter, setFilter] = useState(request?.search ?? '')
+  const [filter, setFilter] = useKeptState('search', () => request?.search ?? '')
   const firstReload = useAnswer(reloadArchived, [])
   const list = useArchivedList(filter)
 

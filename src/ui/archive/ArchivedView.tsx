@@ -83,6 +83,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
     },
     {
       label: 'Delete',
+      isDelete: true,
       icon: Trash2,
       disabled: work.isBulkRunning,
       onSelect: askToDeleteSelected,
@@ -130,6 +131,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
           }}
           filters={shownEntries.length > 0 && <ActiveMarkFilterBar />}
           notice={notice}
+          shownList={['archived', ...paging.shownList]}
           bulkBar={
             selectedEntries.length > 0 && (
               <>

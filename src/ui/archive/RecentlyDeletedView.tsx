@@ -83,6 +83,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
         }
         line={`Deleted blocks and prompts stay here for ${RECENTLY_DELETED_DAYS} days, then they’re gone for good.${hasTeamLibraries ? ' In a team library, only a library owner can restore them.' : ''}`}
         notice={notice}
+        shownList={['deleted', filter]}
         bulkBar={
           selectedItems.length > 0 && (
             <BulkActionBar
@@ -96,6 +97,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
                 },
                 {
                   label: 'Delete forever',
+                  isDelete: true,
                   icon: Trash2,
                   disabled: work.isBulkRunning,
                   onSelect: () => askToPurge(selectedItems, false),

@@ -3,6 +3,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Message } from '../foundation/controls/Message.tsx'
 import { SearchInput } from '../foundation/controls/SearchInput.tsx'
+import { KeptScroller } from '../foundation/state/KeptScroller.tsx'
 import { FOCUS_SEARCH_INPUT_ID } from '../foundation/state/screens.ts'
 import { FoundCount } from '../foundation/table/FoundCount.tsx'
 import { goToFirstRow, RovingRows } from '../foundation/table/RovingRows.tsx'
@@ -22,6 +23,8 @@ interface TabFrameProps {
   /** Names what else narrows the table. */
   filters?: ReactNode
   notice: Notice | null
+  /** What makes it another list. */
+  shownList: readonly unknown[]
   /** The bulk bar while something is selected. */
   bulkBar: ReactNode
   /** The table, or what stands in its place. */
@@ -38,6 +41,7 @@ export function TabFrame({
   line,
   filters,
   notice,
+  shownList,
   bulkBar,
   children,
 }: TabFrameProps) {
@@ -73,26 +77,31 @@ export function TabFrame({
         {line && <p className="text-text-3">{line}</p>}
         {filters}
       </div>
-      <ListArea notice={notice} bulkBar={bulkBar}>
+      <ListArea notice={notice} shownList={shownList} bulkBar={bulkBar}>
         {children}
       </ListArea>
     </div>
   )
 }
 
-type ListAreaProps = Pick<TabFrameProps, 'notice' | 'children'> & { bulkBar?: ReactNode }
+type ListAreaProps = Pick<TabFrameProps, 'notice' | 'children'> &
+  Partial<Pick<TabFrameProps, 'shownList' | 'bulkBar'>>
 
 /** What floats over its end moves no row when something is ticked or said. */
-export function ListArea({ notice, bulkBar, children }: ListAreaProps) {
+export function ListArea({ notice, shownList = [], bulkBar, children }: ListAreaProps) {
   return (
     <RovingRows className="relative min-h-0 flex-1">
       <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex flex-col items-center gap-1.5 *:pointer-events-auto">
         {notice && <NoticeMessage notice={notice} />}
         {bulkBar}
       </div>
-      <div className={cn('h-full scroll-pr-[min(12rem,25cqw)] pb-26', TABLE_SCROLLER)}>
+      <KeptScroller
+        name="list"
+        list={shownList}
+        className={cn('h-full scroll-pr-[min(12rem,25cqw)] pb-26', TABLE_SCROLLER)}
+      >
         {children}
-      </div>
+      </KeptScroller>
     </RovingRows>
   )
 }

@@ -28,7 +28,7 @@ export function useArchivedList(filter: string) {
     [entries, favoriteOnly, minRating, filter],
   )
   const choices = [filter, favoriteOnly, minRating, activeLibraryId]
-  const paging = usePaging('archive-page-size', shownEntries.length, choices)
+  const paging = usePaging('archive', shownEntries.length, choices)
   const { page, pageSize } = paging
 
   return {

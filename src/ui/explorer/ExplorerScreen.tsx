@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { KeptHere } from '../foundation/state/useKept.ts'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { FilingArea } from '../library/folders/FilingArea.tsx'
 import { FolderActionDialogs } from '../library/folders/FolderActionDialogs.tsx'
@@ -39,7 +40,9 @@ export function ExplorerScreen() {
       {loading ? (
         <p className="px-5 pt-3 text-text-3">Loading…</p>
       ) : (
-        <ExplorerList place={place} folderActions={folderActions} />
+        <KeptHere value={place.kept}>
+          <ExplorerList place={place} folderActions={folderActions} />
+        </KeptHere>
       )}
       <FolderActionDialogs actions={folderActions} />
     </FilingArea>

@@ -13,7 +13,7 @@ import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { RowName } from '../library/browser/RowName.tsx'
 import { Tile, TileCheckbox } from '../library/browser/Tile.tsx'
-import { folderTooltipText, placeLabel } from '../library/entries/folderTree.ts'
+import { placeLabel } from '../library/entries/folderTree.ts'
 import { folderSelectionKey } from '../library/entries/selection.ts'
 import { dropTarget, type Fileable } from '../library/folders/FilingArea.tsx'
 import { folderMenuActions } from '../library/folders/folderMenuActions.ts'
@@ -42,7 +42,6 @@ export function FolderTile({
   dragged,
   actions,
 }: FolderViewProps) {
-  const { folders } = useAppData()
   const { libraryName } = useLibraries()
   const takeHold = useTakeHold<Fileable>()
   const isShared = folder.libraryId !== PERSONAL_LIBRARY_ID
@@ -52,7 +51,6 @@ export function FolderTile({
         rowKey={folderSelectionKey(folder)}
         name={folder.name}
         selected={selected}
-        title={folderTooltipText(folder, folders)}
         onClick={onOpen}
         className={cn('items-center gap-2 px-3.5', DRAG_MARKS)}
         onPointerDown={(event) => takeHold(event, dragged())}
@@ -113,7 +111,6 @@ export function FolderRow({
       <TableRow
         rowKey={folderSelectionKey(folder)}
         name={folder.name}
-        title={folderTooltipText(folder, folders)}
         selection={{ selected, onToggleSelect }}
         onClick={onOpen}
         actions={<FolderButtons folder={folder} actions={actions} />}

@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
+import type { Kept } from '../foundation/state/screenHistory.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
-import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useKeptState } from '../foundation/state/useKept.ts'
 import { useStoredFlag } from '../foundation/useStoredChoice.ts'
 import { type ExplorerMode, firstMode } from './explorerPlace.ts'
 
@@ -10,33 +10,32 @@ export type ExplorerPlace = ReturnType<typeof useExplorerPlace>
 interface Step {
   mode: ExplorerMode
   folderId: string | null
+  /** How the person left the list there. */
+  kept: Kept
 }
-
-/** How the person left the explorer, for when they come back. */
-let lastVisit: { mode: ExplorerMode; steps: readonly Step[] } = { mode: 'recent', steps: [] }
 
 /** What the explorer lists: recent items, or a folder, which is the sidebar's folder too. */
 export function useExplorerPlace() {
   const { folders } = useAppData()
   const filters = useAppFilters()
   const { activeFolderId, unresolvedOnly, selectFolder } = filters
-  const { isBack } = useNavigation()
-  const [mode, setMode] = useState<ExplorerMode>(() =>
-    isBack && lastVisit.mode === 'browse' ? 'browse' : firstMode(filters),
-  )
   const [wantsFolders, setWantsFolders] = useStoredFlag('explorer-show-folders', true)
-  const [last, setLast] = useState<Step>({ mode, folderId: activeFolderId })
+  const [here, setHere] = useKeptState<Step>('folder', () => ({
+    mode: firstMode(filters),
+    folderId: activeFolderId,
+    kept: new Map(),
+  }))
   /** Where the person was before, the latest last. */
-  const [steps, setSteps] = useState<readonly Step[]>(() => (isBack ? lastVisit.steps : []))
-  useEffect(() => {
-    lastVisit = { mode, steps }
-  }, [mode, steps])
-  if (activeFolderId !== last.folderId) {
-    setSteps([...steps, last])
-    if (activeFolderId !== null) setMode('browse')
-    setLast({ mode: activeFolderId === null ? mode : 'browse', folderId: activeFolderId })
-  } else if (mode !== last.mode) {
-    setLast({ mode, folderId: activeFolderId })
+  const [steps, setSteps] = useKeptState<readonly Step[]>('folders before', () => [])
+  const { mode } = here
+  const setMode = (mode: ExplorerMode) => setHere({ ...here, mode })
+  function goOn(mode: ExplorerMode, folderId: string | null) {
+    setSteps([...steps, here])
+    // Search and filters go along.
+    setHere({ mode, folderId, kept: new Map(here.kept) })
+  }
+  if (activeFolderId !== here.folderId) {
+    goOn(activeFolderId === null ? mode : 'browse', activeFolderId)
   }
 
   // A folder may have been deleted since, or be the one that is shown.
@@ -47,10 +46,12 @@ export function useExplorerPlace() {
   return {
     mode,
     setMode,
+    kept: here.kept,
     /** Null: the top, or no folder at all. */
     folderId: mode === 'browse' ? activeFolderId : null,
     openFolder(folderId: string | null) {
-      setMode('browse')
+      if (folderId === activeFolderId) return setMode('browse')
+      goOn('browse', folderId)
       selectFolder(folderId)
     },
     /** Back to the folder that was shown before; undefined where there was none. */
@@ -60,8 +61,7 @@ export function useExplorerPlace() {
         : () => {
             const step = steps[previous]!
             setSteps(steps.slice(0, previous))
-            setLast(step)
-            setMode(step.mode)
+            setHere(step)
             selectFolder(step.folderId)
           },
     /** Whether the folders in this one can lead the list; they have no variables. */

@@ -3,6 +3,7 @@ import { rowMajor } from '../../shared/home/moves.ts'
 import { cellKey, cellsFor } from '../../shared/home/places.ts'
 import { type HomeWidget, WIDGET_TYPE_LABELS } from '../../shared/home/widgets.ts'
 import { DragArea } from '../foundation/dragging/DragArea.tsx'
+import { KeptScroller } from '../foundation/state/KeptScroller.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { type HeldWidget, useDropPreview } from './useDropPreview.ts'
@@ -40,7 +41,10 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
       markLanding={markLanding}
       onDrop={drop}
     >
-      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+      <KeptScroller
+        name="grid"
+        className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
+      >
         <div
           ref={area}
           tabIndex={-1}
@@ -90,7 +94,7 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
             </p>
           </div>
         </div>
-      </div>
+      </KeptScroller>
     </DragArea>
   )
 }

@@ -1,5 +1,6 @@
-import { useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import type { OpenRequest } from '../foundation/state/screens.ts'
+import { useKept } from '../foundation/state/useKept.ts'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { enterPane } from './paneFocus.ts'
 
@@ -12,18 +13,21 @@ type PaneContent<Start> =
 /** What a screen is opened for: one of its items, or a new one that may have been begun. */
 type PaneRequest<Start> = OpenRequest | { create: true | Start }
 
+const OPEN_ITEM = 'open item'
+
 /**
  * What the detail pane of a list screen shows. `request` is what the screen was opened for;
- * whoever sends one has settled the pane's edits before.
+ * whoever sends one has settled the pane's edits before. Who comes back finds the item that was open.
  */
 export function useDetailPaneState<Start extends object = never>(
   request: PaneRequest<Start> | undefined,
 ) {
   const guardPane = useScreenGuard()
-  const [{ content, round, takesFocus }, setShown] = useState({
-    content: contentFor(request),
-    round: 0,
-    takesFocus: request !== undefined,
+  const kept = useKept()
+  const [{ content, round, takesFocus }, setShown] = useState(() => {
+    const leftId = kept.get(OPEN_ITEM) as string | null | undefined
+    const left: OpenRequest | undefined = leftId ? { id: leftId, mode: 'preview' } : undefined
+    return { content: contentFor(request ?? left), round: 0, takesFocus: request !== undefined }
   })
   const [lastRequest, setLastRequest] = useState(request)
 
@@ -44,6 +48,9 @@ export function useDetailPaneState<Start extends object = never>(
   }, [round])
 
   const selectedId = isItem ? content.id : null
+  useEffect(() => {
+    kept.set(OPEN_ITEM, selectedId)
+  }, [kept, selectedId])
 
   return {
     /** Changes with each new content: as the pane's `key`, it makes the pane start afresh. */

@@ -3,6 +3,7 @@ import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { SettingsFocusProvider } from '../foundation/settings/settingsFocus.ts'
 import { getPane } from '../foundation/settings/settingsIndex.ts'
 import { targetFor } from '../foundation/settings/settingsTarget.ts'
+import { useKeptPlace } from '../foundation/state/KeptScroller.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { PaneTabs } from './PaneTabs.tsx'
 import { PANES } from './panes/panes.ts'
@@ -19,6 +20,7 @@ export function SettingsScreen() {
   useLayoutEffect(() => {
     content.current!.scrollTop = 0
   }, [pane, tab])
+  useKeptPlace(content, 'content', [pane, tab])
   useFoundRow(content, focus)
 
   const { label, intro } = getPane(pane)

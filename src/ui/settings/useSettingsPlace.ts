@@ -3,6 +3,7 @@ import type { PaneId } from '../foundation/settings/panes.ts'
 import type { SettingsFocus } from '../foundation/settings/settingsFocus.ts'
 import { getSetting, visibleTabs } from '../foundation/settings/settingsIndex.ts'
 import type { SettingsTarget } from '../foundation/settings/settingsTarget.ts'
+import { useKeptState } from '../foundation/state/useKept.ts'
 import { useScreenGuard, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 
@@ -13,10 +14,10 @@ let lastTabs: ReadonlyMap<PaneId, string> = new Map()
 export function useSettingsPlace() {
   const { features } = useSettings().settings
   const guard = useScreenGuard()
-  const [pane, setPane] = useState<PaneId>('general')
+  const [pane, setPane] = useKeptState<PaneId>('pane', () => 'general')
   const [chosenTabs, setChosenTabs] = useState(lastTabs)
   const [focus, setFocus] = useState<SettingsFocus | null>(null)
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useKeptState('search', () => '')
   useEffect(() => {
     lastTabs = chosenTabs
   }, [chosenTabs])

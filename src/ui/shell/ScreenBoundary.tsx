@@ -1,12 +1,18 @@
 import { type ReactNode, useState } from 'react'
+import { useKept } from '../foundation/state/useKept.ts'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
 import { ProblemCard } from './ProblemCard.tsx'
 
 /** A screen that can't be drawn leaves the rest of the window as it is. */
 export function ScreenBoundary({ children }: { children: ReactNode }) {
+  const kept = useKept()
   const [tries, setTries] = useState(0)
+  function retry() {
+    kept.clear() // the reason may lie there
+    setTries(tries + 1)
+  }
   return (
-    <ErrorBoundary key={tries} fallback={<ScreenProblem onRetry={() => setTries(tries + 1)} />}>
+    <ErrorBoundary key={tries} fallback={<ScreenProblem onRetry={retry} />}>
       {children}
     </ErrorBoundary>
   )

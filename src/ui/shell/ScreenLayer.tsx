@@ -1,8 +1,10 @@
-import { type FocusEvent, type ReactNode, use, useLayoutEffect, useRef } from 'react'
+import { type FocusEvent, type ReactNode, use, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { LayersWait } from '../foundation/controls/layers.ts'
 import type { ScreenId } from '../foundation/state/screens.ts'
-import { ThisScreen } from '../foundation/state/useScreen.ts'
+import { KeptHere } from '../foundation/state/useKept.ts'
+import { useRequired } from '../foundation/state/useRequired.ts'
+import { CurrentPlace, ThisScreen } from '../foundation/state/useScreen.ts'
 import { ScreenBoundary } from './ScreenBoundary.tsx'
 
 interface ScreenLayerProps {
@@ -16,6 +18,7 @@ interface ScreenLayerProps {
 export function ScreenLayer({ id, isCurrent, isInSight, children }: ScreenLayerProps) {
   const isLocked = use(LayersWait)
   const { layer, noteFocus } = useFocusWhenOpened(isCurrent)
+  const kept = useKeptHere(isCurrent)
   return (
     <div
       ref={layer}
@@ -29,11 +32,21 @@ export function ScreenLayer({ id, isCurrent, isInSight, children }: ScreenLayerP
     >
       <ThisScreen value={id}>
         <LayersWait value={isLocked || !isCurrent}>
-          <ScreenBoundary>{children}</ScreenBoundary>
+          <KeptHere value={kept}>
+            <ScreenBoundary>{children}</ScreenBoundary>
+          </KeptHere>
         </LayersWait>
       </ThisScreen>
     </div>
   )
+}
+
+/** The last screen stays in sight for a moment, and must not take over what the next one keeps. */
+function useKeptHere(isCurrent: boolean) {
+  const { kept } = useRequired(CurrentPlace, 'ScreenLayer', 'NavigationProvider')
+  const [own, setOwn] = useState(kept)
+  if (isCurrent && kept !== own) setOwn(kept)
+  return own
 }
 
 /**

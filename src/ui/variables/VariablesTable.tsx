@@ -2,6 +2,7 @@ import { useRef } from 'react'
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
+import { KeptScroller } from '../foundation/state/KeptScroller.tsx'
 import { Pagination } from '../foundation/table/Pagination.tsx'
 import { RovingRows } from '../foundation/table/RovingRows.tsx'
 import { TABLE_SCROLLER, Table } from '../foundation/table/Table.tsx'
@@ -48,7 +49,12 @@ export function VariablesTable({ variables, useCounts, openId, ...acts }: Variab
           <NoMatch table={table} />
         ) : (
           // Each page is read from its top.
-          <div key={table.page} className={cn('h-full select-none', TABLE_SCROLLER)}>
+          <KeptScroller
+            key={table.page}
+            name="list"
+            list={table.shownList}
+            className={cn('h-full select-none', TABLE_SCROLLER)}
+          >
             <Table
               header={<TableHeader table={table} shown={SORT_KEYS} name="name" widest="value" />}
             >
@@ -64,7 +70,7 @@ export function VariablesTable({ variables, useCounts, openId, ...acts }: Variab
                 ))}
               </tbody>
             </Table>
-          </div>
+          </KeptScroller>
         )}
       </RovingRows>
       <Pagination

@@ -1,6 +1,8 @@
-import { memo } from 'react'
+import { memo, useRef } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
+import { KeptScroller } from '../../foundation/state/KeptScroller.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { NameHint } from '../../foundation/table/NameHint.tsx'
 import { Pagination } from '../../foundation/table/Pagination.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { ListSearch } from '../../library/browser/ListSearch.tsx'
@@ -42,6 +44,7 @@ export const Palette = memo(({ isSet, ...props }: PaletteProps) => {
 
 function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
   const { blockTypes } = useAppData().config
+  const area = useRef<HTMLDivElement>(null)
   const palette = usePalette(isSet ? 'prompt' : 'block', libraryId)
 
   const sorting = (
@@ -74,13 +77,25 @@ function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
         )}
         <SidebarFilterNote isSet={isSet} />
       </div>
-      <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
-        {palette.pageRows.map((entry) => (
-          <PaletteCard key={entry.key} entry={entry} onAdd={() => onAdd(entry.kind, entry.id)} />
-        ))}
-        {palette.sortedRows.length === 0 && (
-          <p className="px-2 pt-1 text-text-3">{emptyMessage(isSet, palette.query)}</p>
-        )}
+      <RovingRows className="min-h-0 flex-1">
+        <KeptScroller name="palette" list={palette.shownList} className="h-full scrolls-2 pb-2">
+          <div ref={area}>
+            {palette.pageRows.map((entry) => (
+              <PaletteCard
+                key={entry.key}
+                entry={entry}
+                onAdd={() => onAdd(entry.kind, entry.id)}
+              />
+            ))}
+          </div>
+          <NameHint
+            area={area}
+            textOf={() => `Double-click to add to the ${isSet ? 'prompt set' : 'canvas'}`}
+          />
+          {palette.sortedRows.length === 0 && (
+            <p className="px-2 pt-1 text-text-3">{emptyMessage(isSet, palette.query)}</p>
+          )}
+        </KeptScroller>
       </RovingRows>
       <Pagination
         {...palette}

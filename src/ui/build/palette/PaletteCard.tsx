@@ -30,7 +30,6 @@ export function PaletteCard({ entry, onAdd }: PaletteCardProps) {
     <div
       role="group"
       aria-label={name}
-      title={`Double-click to add to the ${kind === 'block' ? 'canvas' : 'prompt set'}`}
       onPointerDown={(event) => takeHold(event, { name, from: 'palette', kind, id })}
       onDoubleClick={(event) => isForControl(event) || onAdd()}
       className="group/entry relative flex cursor-grab gap-1.5 rounded-row px-2 py-2 select-none hover:bg-hover data-dragging:opacity-40"

@@ -5,6 +5,9 @@ import { cn } from './cn.ts'
 export const TooltipProvider = Primitive.Provider
 export const Tooltip = Primitive.Root
 
+export const TOOLTIP_LOOK =
+  'z-60 animate-menu-in rounded-row bg-tooltip px-2 py-1 text-caption wrap-anywhere text-surface'
+
 export function TooltipTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
   return <Primitive.Trigger onFocus={ignorePointerFocus} {...props} />
 }
@@ -19,10 +22,7 @@ export function TooltipContent({
       <Primitive.Content
         sideOffset={sideOffset}
         collisionPadding={8}
-        className={cn(
-          'z-60 max-w-80 animate-menu-in rounded-row bg-tooltip px-2 py-1 text-caption wrap-anywhere text-surface',
-          className,
-        )}
+        className={cn(TOOLTIP_LOOK, 'max-w-80', className)}
         {...props}
       />
     </Primitive.Portal>

@@ -1,12 +1,20 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
+import {
+  dropHiddenScreens,
+  FIRST_PLACE,
+  placeAfter,
+  placeBefore,
+  type Visit,
+} from './screenHistory.ts'
 import type { ScreenId } from './screens.ts'
+
+const screensIn = (history: readonly Visit[]) => history.map(({ screen }) => screen)
 
 test('going back retraces the screens, and the one that is left is forgotten', () => {
   const blocks = placeAfter(FIRST_PLACE, 'blocks')
   const archive = placeAfter(blocks, 'archive', { search: 'tone', tab: 'archived' })
-  assert.deepEqual(archive.history, ['home', 'blocks'])
+  assert.deepEqual(screensIn(archive.history), ['home', 'blocks'])
 
   assert.deepEqual(placeBefore(archive), blocks)
   assert.deepEqual(placeBefore(placeBefore(archive)), FIRST_PLACE)
@@ -22,16 +30,36 @@ test('a request for the current screen adds no history, and counts as new each t
 
 test('nobody goes back to the form of an item', () => {
   const form = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'document', { create: 'document' })
-  assert.deepEqual(placeAfter(form, 'explorer').history, ['home', 'blocks'])
+  assert.deepEqual(screensIn(placeAfter(form, 'explorer').history), ['home', 'blocks'])
+  assert.deepEqual(screensIn(placeAfter(form, 'blocks').history), ['home'])
 })
 
 test('a screen whose feature goes off is left, and nobody comes back to it', () => {
   const isVisible = (screen: ScreenId) => screen !== 'home'
   const archive = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'archive')
   const withoutHome = dropHiddenScreens(archive, isVisible)
-  assert.deepEqual(withoutHome, { ...archive, history: ['blocks'] })
+  assert.deepEqual(withoutHome, { ...archive, history: archive.history.slice(1) })
   assert.equal(dropHiddenScreens(withoutHome, isVisible), withoutHome)
 
   const home = dropHiddenScreens(placeAfter(archive, 'home'), isVisible)
-  assert.deepEqual(home, { screen: 'prompts', history: ['blocks', 'archive'], request: undefined })
+  assert.equal(home.screen, 'prompts')
+  assert.deepEqual(screensIn(home.history), ['blocks', 'archive'])
+})
+
+test('what a screen keeps is there for whoever comes back, and gone for a new opening', () => {
+  const explorer = placeAfter(FIRST_PLACE, 'explorer')
+  explorer.kept.set('page', 5)
+  const blocks = placeAfter(explorer, 'blocks', { id: 'a', mode: 'preview' })
+  assert.equal(blocks.kept.size, 0)
+  assert.equal(placeBefore(blocks).kept, explorer.kept)
+
+  const again = placeAfter(blocks, 'explorer')
+  assert.equal(again.kept.size, 0)
+  assert.equal(placeBefore(placeAfter(again, 'archive')).kept, again.kept)
+
+  // From an item that was edited, a click on its list is a way back, too.
+  for (const editor of ['canvas', 'document'] as const) {
+    assert.equal(placeAfter(placeAfter(explorer, editor), 'explorer').kept, explorer.kept)
+    assert.equal(placeAfter(placeAfter(explorer, editor), 'prompts').kept.size, 0)
+  }
 })

@@ -1,33 +1,48 @@
 import type { ScreenId, ScreenRequests } from './screens.ts'
 
-/** Where the person is, where they came from, and what the current screen was opened for. */
-export interface ScreenPlace {
+/** One opening of a screen. */
+export interface Visit {
   screen: ScreenId
-  /** The screens to go back to, the most recent last. */
-  history: readonly ScreenId[]
+  /** How the person leaves it, for when they come back (`useKept`); each new opening starts without. */
+  kept: Kept
+}
+export type Kept = Map<string, unknown>
+
+/** Where the person is, where they came from, and what the current screen was opened for. */
+export interface ScreenPlace extends Visit {
+  /** What there is to go back to, the most recent last. */
+  history: readonly Visit[]
   request: ScreenRequests[ScreenId]
 }
 
-export const FIRST_PLACE: ScreenPlace = { screen: 'home', history: [], request: undefined }
+export const FIRST_PLACE: ScreenPlace = { ...newVisit('home'), history: [], request: undefined }
 
 /** Without the item that it was opened for it has nothing to show: nobody goes back to it. */
 const FORM_SCREEN: ScreenId = 'document'
 
+/** Screens for one item: whoever goes from there to the list that they came from is back in it. */
+const EDITORS: readonly ScreenId[] = ['canvas', FORM_SCREEN]
+
 /** Asking for the current screen only hands it the new request. */
 export function placeAfter(
-  { screen, history }: ScreenPlace,
+  place: ScreenPlace,
   next: ScreenId,
   request?: ScreenRequests[ScreenId],
 ): ScreenPlace {
-  const staysInHistory = screen !== next && screen !== FORM_SCREEN
-  return { screen: next, history: staysInHistory ? [...history, screen] : history, request }
+  const { screen, kept, history } = place
+  if (screen === next) return { ...place, request }
+  const previous = history.at(-1)
+  const isReturn = EDITORS.includes(screen) && previous?.screen === next
+  const visit = isReturn ? previous : newVisit(next)
+  if (screen !== FORM_SCREEN) return { ...visit, history: [...history, { screen, kept }], request }
+  return { ...visit, history: isReturn ? history.slice(0, -1) : history, request }
 }
 
 /** There is no way forward again: the screen that is left doesn't join the history. */
 export function placeBefore(place: ScreenPlace): ScreenPlace {
   const previous = place.history.at(-1)
   if (!previous) return place
-  return { screen: previous, history: place.history.slice(0, -1), request: undefined }
+  return { ...previous, history: place.history.slice(0, -1), request: undefined }
 }
 
 /** Leaves screens whose feature was switched off, also behind; the very same place when there is none. */
@@ -35,9 +50,13 @@ export function dropHiddenScreens(
   place: ScreenPlace,
   isVisible: (screen: ScreenId) => boolean,
 ): ScreenPlace {
-  const history = place.history.filter(isVisible)
+  const history = place.history.filter(({ screen }) => isVisible(screen))
   if (!isVisible(place.screen)) {
-    return { screen: isVisible('home') ? 'home' : 'prompts', history, request: undefined }
+    return { ...newVisit(isVisible('home') ? 'home' : 'prompts'), history, request: undefined }
   }
   return history.length < place.history.length ? { ...place, history } : place
+}
+
+function newVisit(screen: ScreenId): Visit {
+  return { screen, kept: new Map() }
 }

@@ -12,6 +12,7 @@
  * - `useScreenRequest('blocks')`: what it was opened for.
  * - `useScreenHandle({ save, ... })`: its answers to the keyboard shortcuts.
  * - `useLeaveGuard(hasEdits, question)`: for each form whose text could be lost.
+ * - `useKeptState('tab', …)`, `KeptScroller`: what is as it was left when the person comes "Back".
  * - `useAppData()`, `useLibraries()`: the library's lists, and who shares them.
  * - `useSettings()`, `useFeature('tags')`: how the person wants it.
  */

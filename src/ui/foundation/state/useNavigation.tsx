@@ -37,8 +37,6 @@ interface Navigation {
   /** The current one. */
   screen: ScreenId
   canGoBack: boolean
-  /** The person has been on this screen before: by "Back", or from an item that they edited. */
-  isBack: boolean
   /** Goes to a screen, unless the current one holds unsaved work that the person wants to keep. */
   handleNavigate(next: ScreenId): void
   handleBack(): void
@@ -59,9 +57,6 @@ interface Navigation {
   openSearchTarget(target: SearchTarget): Promise<void>
 }
 
-/** Screens for one item, which the person comes to from a list. */
-const EDITORS: readonly ScreenId[] = ['canvas', 'document']
-
 const NavigationContext = createContext<Navigation | null>(null)
 
 export function useNavigation(): Navigation {
@@ -79,7 +74,6 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   const { clearAppFilters, changeFilters } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
-  const [isBack, setIsBack] = useState(false)
 
   // Another computer may switch off a feature while the person writes here: that stays until it is settled.
   const visibleScreens = screens.filter(
@@ -106,10 +100,7 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   }
 
   function goToScreen<Id extends ScreenId>(next: Id, request?: ScreenRequests[Id]) {
-    function go() {
-      setIsBack(EDITORS.includes(currentScreen.current) && history.at(-1) === next)
-      setPlace((held) => placeAfter(held, next, request))
-    }
+    const go = () => setPlace((held) => placeAfter(held, next, request))
     // It may hold text in the place of what it is to show.
     if (request && staysMounted(next)) guardScreen(next, go)
     else go()
@@ -122,11 +113,8 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   function handleBack() {
     if (callScreen(screen, 'stepBack')) return
     const previous = history.at(-1)
-    function goBack() {
-      setIsBack(true)
-      setPlace(placeBefore)
-    }
-    if (previous === screen) goBack()
+    const goBack = () => setPlace(placeBefore)
+    if (previous?.screen === screen) goBack()
     else if (previous) guardCurrentScreen(goBack)
   }
 
@@ -193,7 +181,6 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
         screens: visibleScreens,
         screen,
         canGoBack: history.length > 0,
-        isBack,
         handleNavigate,
         handleBack,
         guardCurrentScreen,

@@ -1,4 +1,5 @@
-import { startTransition, useState } from 'react'
+import { startTransition } from 'react'
+import { isSameList, useKeptState } from '../state/useKept.ts'
 import { useStoredChoice } from '../useStoredChoice.ts'
 
 export const PAGE_SIZE_OPTIONS = [25, 50, 75, 100] as const
@@ -10,13 +11,17 @@ const PAGE_SIZES = PAGE_SIZE_OPTIONS.map(String)
  * changes, and never lies beyond the last. The page size is remembered under `storageKey`.
  */
 export function usePaging(storageKey: string, totalItems: number, resetDeps: readonly unknown[]) {
-  const [size, updateSize] = useStoredChoice(storageKey, PAGE_SIZES, String(DEFAULT_PAGE_SIZE))
+  const [size, updateSize] = useStoredChoice(
+    `${storageKey}-page-size`,
+    PAGE_SIZES,
+    String(DEFAULT_PAGE_SIZE),
+  )
   const pageSize = Number(size)
-  const [page, setPage] = useState(1)
-  const [lastDeps, setLastDeps] = useState(resetDeps)
+  const [page, setPage] = useKeptState(`${storageKey} page`, () => 1)
+  const [lastDeps, setLastDeps] = useKeptState(`${storageKey} choices`, () => resetDeps)
 
   const lastPage = pageCount(totalItems, pageSize)
-  if (lastDeps.some((value, index) => !Object.is(value, resetDeps[index]))) {
+  if (!isSameList(lastDeps, resetDeps)) {
     setLastDeps(resetDeps)
     setPage(1)
   } else if (page > lastPage) {
@@ -25,6 +30,8 @@ export function usePaging(storageKey: string, totalItems: number, resetDeps: rea
 
   return {
     page,
+    /** Changes with all that makes it another list, for `KeptScroller`. */
+    shownList: [page, ...resetDeps],
     /** Drawing a page takes a moment, which mustn't hold up the next click. */
     setPage: (next: number) => startTransition(() => setPage(next)),
     pageSize,

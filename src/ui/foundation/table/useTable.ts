@@ -1,4 +1,5 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
+import { useKeptState } from '../state/useKept.ts'
 import {
   type ColumnFilters,
   type Columns,
@@ -25,12 +26,7 @@ interface TableOptions<Row, Key extends string> {
   matches: (row: Row, query: string) => boolean
   /** Other choices of the screen that lead back to page 1 when they change. */
   resetDeps?: readonly unknown[]
-  /** The person comes back to it, and goes on with their search. */
-  isBack?: boolean
 }
-
-/** What was last searched for, by storage key. */
-const lastQueries = new Map<string, string>()
 
 export type TableState<Row, Key extends string> = ReturnType<typeof useTable<Row, Key>>
 
@@ -43,12 +39,14 @@ export function useTable<Row, Key extends string>({
   defaults,
   matches,
   resetDeps = [],
-  isBack = false,
 }: TableOptions<Row, Key>) {
   const sort = useTableSort(storageKey, sortKeys, defaults)
   const { sortKey, sortDir } = sort
-  const [query, setQuery] = useState(() => (isBack && lastQueries.get(storageKey)) || '')
-  const [columnFilters, setColumnFilters] = useState<ColumnFilters<Key>>(new Map())
+  const [query, setQuery] = useKeptState(`${storageKey} query`, () => '')
+  const [columnFilters, setColumnFilters] = useKeptState<ColumnFilters<Key>>(
+    `${storageKey} column filters`,
+    () => new Map(),
+  )
 
   // Each step keeps its result until its own inputs change, and the sort comes before the search:
   // so a key press costs one look at the rows.
@@ -62,7 +60,7 @@ export function useTable<Row, Key extends string>({
         : found.filter((row) => matchesColumnFilters(row, columnFilters, columns)),
     [found, columnFilters, columns],
   )
-  const paging = usePaging(`${storageKey}-page-size`, sortedRows.length, [
+  const paging = usePaging(storageKey, sortedRows.length, [
     query,
     columnFilters,
     sortKey,
@@ -77,10 +75,7 @@ export function useTable<Row, Key extends string>({
     ...sort,
     /** The search text. */
     query,
-    setQuery(query: string) {
-      lastQueries.set(storageKey, query)
-      setQuery(query)
-    },
+    setQuery,
     columnFilters,
     hasColumnFilters: columnFilters.size > 0,
     clearColumnFilters: () => setColumnFilters(new Map()),

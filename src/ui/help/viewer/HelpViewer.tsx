@@ -2,6 +2,7 @@ import { ArrowLeft } from 'lucide-react'
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import type { HelpTarget } from '../../foundation/guides/useHelp.ts'
+import { useKeptPlace } from '../../foundation/state/KeptScroller.tsx'
 import type { HelpLocation } from '../location.ts'
 import { GuidePage } from './GuidePage.tsx'
 import { HomePage } from './HomePage.tsx'
@@ -108,6 +109,7 @@ function useShownPlace(location: HelpLocation) {
       target.focus({ preventScroll: true })
     }
   }, [location])
+  useKeptPlace(page, 'page', [location])
   return page
 }
 

@@ -1,3 +1,4 @@
+import { KeptScroller } from '../../foundation/state/KeptScroller.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature, useSettings } from '../../foundation/state/useSettings.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
@@ -50,20 +51,23 @@ interface EntryListProps extends Pick<WidgetProps, 'widget'> {
   empty: string
 }
 
-function EntryList({ widget: { config }, entries, empty }: EntryListProps) {
+function EntryList({ widget, entries, empty }: EntryListProps) {
+  const { config } = widget
   const hasMarks = useFeature('favoritesRatings')
   if (!entries) return null
   if (entries.length === 0) return <EmptyWidget>{empty}</EmptyWidget>
   return (
-    <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
-      {entries.map((entry) => (
-        <ArtifactRowMini
-          key={entry.key}
-          entry={entry}
-          showsKind={config.showType}
-          showsMarks={hasMarks && config.showMetadata}
-        />
-      ))}
+    <RovingRows className="min-h-0 flex-1">
+      <KeptScroller name={widget.id} className="h-full scrolls-2 pb-2">
+        {entries.map((entry) => (
+          <ArtifactRowMini
+            key={entry.key}
+            entry={entry}
+            showsKind={config.showType}
+            showsMarks={hasMarks && config.showMetadata}
+          />
+        ))}
+      </KeptScroller>
     </RovingRows>
   )
 }

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { KeptScroller } from '../../foundation/state/KeptScroller.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { EmptyWidget } from '../EmptyWidget.tsx'
@@ -16,6 +17,7 @@ export function BlockUsageWidget({ widget }: WidgetProps) {
   )
   return (
     <RankedList
+      widget={widget}
       ranked={ranked}
       showsKind={false}
       empty="No blocks to rank yet — reference a block in a prompt to see it here."
@@ -34,6 +36,7 @@ export function VersionHistoryWidget({ widget }: WidgetProps) {
   }, [library, versionCounts, block, dynamicPrompt, staticPrompt, markdown, sortDir, limit])
   return (
     <RankedList
+      widget={widget}
       ranked={ranked}
       showsKind={showType}
       empty="No version history yet — edit a block or prompt to start building one."
@@ -41,22 +44,24 @@ export function VersionHistoryWidget({ widget }: WidgetProps) {
   )
 }
 
-interface RankedListProps {
+interface RankedListProps extends Pick<WidgetProps, 'widget'> {
   ranked: readonly RankedEntry[]
   showsKind: boolean
   empty: string
 }
 
-function RankedList({ ranked, showsKind, empty }: RankedListProps) {
+function RankedList({ widget, ranked, showsKind, empty }: RankedListProps) {
   if (useAppData().loading) return null
   if (ranked.length === 0) return <EmptyWidget>{empty}</EmptyWidget>
   return (
-    <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
-      {ranked.map(({ entry, count }) => (
-        <ArtifactRowMini key={entry.key} entry={entry} showsKind={showsKind}>
-          <span className="shrink-0 font-semibold tabular-nums">{count}</span>
-        </ArtifactRowMini>
-      ))}
+    <RovingRows className="min-h-0 flex-1">
+      <KeptScroller name={widget.id} className="h-full scrolls-2 pb-2">
+        {ranked.map(({ entry, count }) => (
+          <ArtifactRowMini key={entry.key} entry={entry} showsKind={showsKind}>
+            <span className="shrink-0 font-semibold tabular-nums">{count}</span>
+          </ArtifactRowMini>
+        ))}
+      </KeptScroller>
     </RovingRows>
   )
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
+import { KeptScroller } from '../../foundation/state/KeptScroller.tsx'
 import { Pagination } from '../../foundation/table/Pagination.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { TABLE_SCROLLER } from '../../foundation/table/Table.tsx'
@@ -17,6 +18,7 @@ import type {
 } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
 import { ArtifactTable } from './ArtifactTable.tsx'
+import { EntryHint } from './EntryHint.tsx'
 import { EntryItem } from './EntryItem.tsx'
 import { ListToolbar } from './ListToolbar.tsx'
 import { LatestActs, useLatest } from './latestActs.ts'
@@ -152,8 +154,10 @@ export function ArtifactBrowser({
             />
           </div>
         )}
-        <div
+        <KeptScroller
           key={`${list.view} ${list.page}`} // each page is read from its top
+          name="list"
+          list={[list.view, ...list.shownList]}
           // The last row can be scrolled above the bar.
           className={cn(
             'h-full pb-18 select-none',
@@ -162,8 +166,9 @@ export function ArtifactBrowser({
           )}
         >
           <LatestActs value={acts}>{content()}</LatestActs>
-        </div>
+        </KeptScroller>
       </RovingRows>
+      <EntryHint area={root} list={list} />
       <div inert={isBeginning} className="contents">
         <Pagination
           page={list.page}

@@ -4,11 +4,10 @@ import { Badge } from '../../foundation/controls/Badge.tsx'
 import { CardTitle } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
-import { useFolders } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { QUIET, QUIET_BUTTONS } from '../../foundation/table/quiet.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
-import { entryTooltipText, libraryLabel } from '../entries/entryLabels.ts'
+import { libraryLabel } from '../entries/entryLabels.ts'
 import { getEntryIcon } from '../entries/itemIcons.ts'
 import { useMarkEntry } from '../entries/useMarkEntry.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
@@ -38,18 +37,15 @@ export function ArtifactCard({
   className,
   ...props
 }: ArtifactCardProps) {
-  const folders = useFolders()
   const { toggleFavorite } = useMarkEntry()
   const showFavoriteRating = useFeature('favoritesRatings')
   const showTags = useFeature('tags')
-  const showVersionCount = useFeature('versionHistory')
   const isShared = entry.data.libraryId !== PERSONAL_LIBRARY_ID
 
   return (
     <Tile
       rowKey={entryKey(entry)}
       name={entry.name}
-      title={entryTooltipText(entry, folders, { showFavoriteRating, showTags, showVersionCount })}
       className={cn('flex-col gap-2 p-3.5', className)}
       {...props}
     >
@@ -95,7 +91,7 @@ interface EntryMarksProps {
   showTags: boolean
 }
 
-/** The stars and the tags; of many tags, the first lines. The tile's tooltip has them all. */
+/** The stars and the tags; of many tags, the first lines. The hint on its name has them all. */
 function EntryMarks({ entry, showRating, showTags }: EntryMarksProps) {
   const { setRating } = useMarkEntry()
   const tags = showTags ? entry.tags : []

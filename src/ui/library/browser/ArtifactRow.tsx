@@ -1,12 +1,10 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { useFolders } from '../../foundation/state/useAppData.tsx'
-import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { QUIET } from '../../foundation/table/quiet.ts'
 import { NameCell, TableCell } from '../../foundation/table/Table.tsx'
 import { TableRow } from '../../foundation/table/TableRow.tsx'
 import type { RowAction } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
-import { entryTooltipText } from '../entries/entryLabels.ts'
 import { getEntryIcon } from '../entries/itemIcons.ts'
 import { useMarkEntry } from '../entries/useMarkEntry.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
@@ -44,7 +42,6 @@ export function ArtifactRow({
 }: ArtifactRowProps) {
   const folders = useFolders()
   const { toggleFavorite, setRating } = useMarkEntry()
-  const showTags = useFeature('tags')
 
   function cellContent(column: ColumnKey): ReactNode {
     switch (column) {
@@ -78,11 +75,6 @@ export function ArtifactRow({
       rowKey={entryKey(entry)}
       name={entry.name}
       selection={{ selected, onToggleSelect }}
-      title={entryTooltipText(entry, folders, {
-        showFavoriteRating: columns.includes('favorite') && columns.includes('rating'),
-        showTags,
-        showVersionCount: columns.includes('versionCount'),
-      })}
       actions={<RowActions actions={rowActions} entry={entry} />}
       {...props}
     >

@@ -2,7 +2,6 @@ import { useMemo } from 'react'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
-import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useTable } from '../../foundation/table/useTable.ts'
 import type { SortDefaults } from '../../foundation/table/useTableSort.ts'
 import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
@@ -64,7 +63,6 @@ export function useArtifactListState({
   const firstEntries = useMemo(() => first && toEntries(first.blocks, first.prompts), [first])
   const rows = useNarrowedEntries(firstEntries ?? entries)
   const matches = useEntrySearch(rows)
-  const { isBack } = useNavigation()
   const table = useTable({
     storageKey,
     rows,
@@ -72,7 +70,6 @@ export function useArtifactListState({
     sortKeys: options.sortKeys.filter(isOffered),
     defaults,
     matches: first ? showsAll : matches,
-    isBack,
     resetDeps: [
       activeFolderId,
       activeLibraryId,

@@ -1,0 +1,156 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import { defaultWidgetConfig } from '../../src/shared/home/widgets.ts'
+import type { Folder } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+
+async function fillLibrary({ request }: BackEnd) {
+  const folder = await request<Folder>('renderer', 'POST', '/folders', {
+    ...{ name: 'Deep', parentId: null },
+  })
+  for (let index = 100; index < 320; index++) {
+    const type = index % 2 ? 'Role' : 'Format'
+    const folderId = index < 110 ? folder.body.id : null
+    const block = { name: `Block ${index}`, type, content: 'Text', tags: [], folderId }
+    assert.equal((await request('renderer', 'POST', '/blocks', block)).status, 201)
+  }
+}
+
+const link = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: 'Brindlewick' }).getByRole('button', { name, exact: true })
+
+/** How far the list that holds this has been scrolled. */
+const scrolled = (inside: Locator) =>
+  inside.evaluate((element) => {
+    let area = element.parentElement
+    while (area && area.scrollHeight <= area.clientHeight) area = area.parentElement
+    return area?.scrollTop
+  })
+
+async function isAt(inside: Locator, top: number) {
+  await inside.waitFor()
+  for (let tries = 0; tries < 50 && (await scrolled(inside)) !== top; tries++) {
+    await inside.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  assert.equal(await scrolled(inside), top)
+}
+
+test('"Back" leads to the page, the place and the filters that were left, and a new opening to the top', async (t) => {
+  const { page } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  const item = (name: string) => main.getByRole('button', { name, exact: true })
+  const pageIs = (number: number) => main.getByText(new RegExp(`^Page ${number} of`)).waitFor()
+  const turn = () => main.getByRole('button', { name: 'Next page' }).click()
+
+  await link(page, 'Explorer').click()
+  await main.getByRole('radio', { name: 'All Files' }).click()
+  await main.getByRole('radio', { name: 'List view' }).click()
+  await main.getByRole('columnheader', { name: 'Type' }).getByLabel('Filter this column').click()
+  await page.getByRole('dialog', { name: 'Filter' }).getByText('Format').click()
+  await page.keyboard.press('Escape')
+  await turn()
+  await pageIs(2)
+  const last = item('Block 131')
+  await last.scrollIntoViewIfNeeded()
+  const top = (await scrolled(last))!
+  assert.ok(top > 0)
+
+  // Also a second time, and from another screen further on.
+  for (const further of [false, true]) {
+    await last.click()
+    await main.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+    if (further) {
+      await link(page, 'Archive').click()
+      await main.getByRole('heading', { name: 'Archive', level: 1 }).waitFor()
+      await link(page, 'Back').click()
+      // The item is still open.
+      await main.getByRole('region', { name: 'Block 131' }).waitFor()
+    }
+    await link(page, 'Back').click()
+    await pageIs(2)
+    await isAt(last, top)
+  }
+
+  // From a folder, too, "Back" is one to the same place.
+  await last.press('Home') // up to the folders
+  await item('Deep').click()
+  await item('Block 101').waitFor()
+  await pageIs(1)
+  await link(page, 'Back').click()
+  await pageIs(2)
+  await last.waitFor()
+
+  // What an earlier visit has left is nothing to a new one, nor to the way back to that.
+  await link(page, 'Archive').click()
+  await link(page, 'Explorer').click()
+  await main.getByRole('radio', { name: 'All Files' }).click()
+  await item('Block 318').waitFor()
+  await link(page, 'Archive').click()
+  await main.getByRole('heading', { name: 'Archive', level: 1 }).waitFor()
+  await link(page, 'Back').click()
+  await item('Block 318').waitFor()
+})
+
+test('Home is where it was left', async (t) => {
+  const config = defaultWidgetConfig('recent')
+  const homeWidgets = [0, 3].map((row) => ({
+    ...{ id: `row ${row}`, type: 'recent', gridPos: { row, col: 0 }, config },
+  }))
+  const { page } = await openApp(t, {
+    async prepare(backEnd) {
+      await fillLibrary(backEnd)
+      await backEnd.request('renderer', 'PATCH', '/settings', { homeWidgets })
+    },
+  })
+  const lowest = page.locator('[data-widget="row 3"]')
+  const item = lowest.getByRole('button', { name: 'Block 310' })
+  await item.scrollIntoViewIfNeeded()
+  const [top, listTop] = [(await scrolled(lowest))!, (await scrolled(item))!]
+  assert.ok(top > 0 && listTop > 0)
+  await item.click()
+  await page.getByRole('region', { name: 'Block 310' }).waitFor()
+  await link(page, 'Back').click()
+  await isAt(lowest, top)
+  await isAt(item, listTop)
+})
+
+test('"Delete" takes what is ticked', async (t) => {
+  const { page } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  for (const screen of ['Blocks', 'Explorer']) {
+    await link(page, screen).click()
+    for (const row of [0, 1]) {
+      const tile = main.locator('[data-row^="block:"]').nth(row)
+      await tile.hover()
+      await tile.getByRole('checkbox').click()
+    }
+    await page.keyboard.press('Delete')
+    await page.getByRole('heading', { name: /^Remove 2 / }).waitFor()
+    await page.keyboard.press('Escape')
+  }
+})
+
+test('what the pointer rests on says more, and covers no other name', async (t) => {
+  const { page } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  await link(page, 'Blocks').click()
+  for (const view of ['Tile view', 'List view']) {
+    await main.getByRole('radio', { name: view }).click()
+    await main.getByRole('button', { name: 'Block 103', exact: true }).hover()
+    const hint = page.getByText('Used By: 0 prompts')
+    await hint.waitFor()
+    const covered = await hint.evaluate((line) => {
+      const hint = line.parentElement!.getBoundingClientRect()
+      return [...document.querySelectorAll('[data-for-row]')].filter((name) => {
+        const { left, right, top, bottom } = name.getBoundingClientRect()
+        const isBeside = right <= hint.left || hint.right <= left
+        return !isBeside && top < hint.bottom && hint.top < bottom
+      }).length
+    })
+    assert.equal(covered, 0)
+    await page.mouse.move(0, 0)
+    await hint.waitFor({ state: 'detached' })
+  }
+})
