@@ -57,12 +57,15 @@ test('what Escape takes away comes back with one click, until the screen is left
   await button('Keep Editing').click()
   await text.getByText('Task here. Nor this.').waitFor()
   await keyboard.press('Escape')
-  for (const written of ['Task here. Nor this.', 'Tone here. Mine. Not this.']) {
-    await bringBack.click()
+  await button('1 more').click()
+  await page.getByRole('menuitem', { name: '“Tone”' }).click()
+  for (const written of ['Tone here. Mine. Not this.', 'Task here. Nor this.']) {
     await text.getByText(written).waitFor()
     await keyboard.press('Control+s')
     await button('Edit block').waitFor()
+    if (await bringBack.isVisible()) await bringBack.click()
   }
+  await button('Tone').click()
 
   // Whoever archives what they are writing in is asked before it goes along.
   await button('Edit block').click()

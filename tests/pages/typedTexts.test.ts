@@ -271,6 +271,14 @@ test('what was declined or discarded is never offered again; leaving its screen 
   await app.untilKept('Be kind.')
   let page = await app.killAndStart()
   await offered(page, '“Tone”')
+  // Closed once more, it is still one.
+  await editTone(page, 'Be calmer.')
+  await page.keyboard.press('Escape')
+  await button(page, 'Home').click()
+  await bringBack(page).waitFor({ state: 'detached' })
+  await app.untilKept('Be calmer.', 'closedAt')
+  page = await app.killAndStart()
+  await offered(page, '“Tone”')
   await button(page, 'Dismiss').click()
   await app.untilKept()
 

@@ -1,11 +1,19 @@
-import { X } from 'lucide-react'
+import { ChevronDown, X } from 'lucide-react'
 import { useEffect, useSyncExternalStore } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../foundation/controls/DropdownMenu.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import {
   bringTextBack,
-  droppedText,
-  forgetDroppedText,
+  type DroppedText,
+  droppedTexts,
+  forgetDroppedTexts,
   leaveDroppedTexts,
   onDroppedText,
 } from '../foundation/state/droppedText.ts'
@@ -15,7 +23,7 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 
 /** Brings back what was typed in a form that was closed without saving. */
 export function DroppedTextOffer() {
-  const dropped = useSyncExternalStore(onDroppedText, droppedText)
+  const dropped = useSyncExternalStore(onDroppedText, droppedTexts)
   const { screen, guardCurrentScreen, goToScreen } = useNavigation()
   useEffect(() => leaveDroppedTexts(screen), [screen])
   useEffect(keepTexts, [])
@@ -26,15 +34,39 @@ export function DroppedTextOffer() {
       goToScreen(screen, request && { ...request })
     })
   }
+  const bringBack = (text: DroppedText) => bringTextBack(text, open)
+  const [first, ...others] = dropped.toReversed()
   return (
     <div role="status">
-      {dropped && (
+      {first && (
         <div className="flex items-center gap-2 border-b bg-tint px-5 py-1.5">
-          <p className="min-w-0 flex-1 wrap-anywhere">{dropped.what} was closed without saving.</p>
-          <Button variant="outline" size="sm" onClick={() => bringTextBack(dropped, open)}>
+          <p className="min-w-0 flex-1 wrap-anywhere">{first.what} was closed without saving.</p>
+          {others.length > 0 && (
+            <DropdownMenu>
+              <DropdownMenuTrigger asChild>
+                <Button variant="ghost" size="sm">
+                  {others.length} more
+                  <ChevronDown aria-hidden />
+                </Button>
+              </DropdownMenuTrigger>
+              <DropdownMenuContent align="end" className="max-w-80">
+                {others.map((text, index) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: one form may have left two
+                  <DropdownMenuItem key={index} onSelect={() => bringBack(text)}>
+                    {text.what}
+                  </DropdownMenuItem>
+                ))}
+                <DropdownMenuSeparator />
+                <DropdownMenuItem onSelect={() => forgetDroppedTexts(dropped)}>
+                  Dismiss all
+                </DropdownMenuItem>
+              </DropdownMenuContent>
+            </DropdownMenu>
+          )}
+          <Button variant="outline" size="sm" onClick={() => bringBack(first)}>
             Bring it back
           </Button>
-          <IconButton label="Dismiss" size="icon-row" onClick={() => forgetDroppedText(dropped)}>
+          <IconButton label="Dismiss" size="icon-row" onClick={() => forgetDroppedTexts([first])}>
             <X aria-hidden />
           </IconButton>
         </div>

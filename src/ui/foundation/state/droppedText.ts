@@ -1,7 +1,8 @@
 /**
  * What was typed in a form that has gone without saving, by Escape, by "Cancel" or with the program.
- * One click opens the form again as it was. That is offered until the person leaves the screen, and for
- * long texts once more at each start (`typedTexts.ts`), until it is saved, discarded or declined.
+ * One click opens the form again as it was. Long texts outlast the program (`typedTexts.ts`), until they
+ * are saved, discarded or declined. Whoever closed one most often meant it: that is offered until they
+ * leave the screen, and so again at each start of the next days. What they never closed stays in sight.
  */
 
 import { useEffect, useState } from 'react'
@@ -23,12 +24,13 @@ export interface DroppedText {
   opener?: string
   /** It outlasts the program. */
   isKept?: boolean
-  /** An earlier run has left it: it is offered on every screen. */
-  isFromBefore?: boolean
+  /** When its form was closed; none where the program ended under it. */
+  closedAt?: number
 }
 
+const CLOSED_FOR_MS = 3 * 24 * 60 * 60 * 1000
+
 const listeners = new Set<() => void>()
-/** The last one is offered first. */
 let dropped: readonly DroppedText[] = []
 /** Kept for the next start. */
 let setAside: readonly DroppedText[] = []
@@ -36,38 +38,39 @@ let comingBack: DroppedText | null = null
 const openers = new Map<string, (held: unknown) => void>()
 
 export function dropText(text: DroppedText) {
-  const isReplaced = ({ key, isFromBefore }: DroppedText) => key === text.key && !isFromBefore
-  setAside = setAside.filter((other) => !isReplaced(other))
-  setDropped([...dropped.filter((other) => !isReplaced(other)), text])
+  const stays = ({ key, closedAt }: DroppedText) => key !== text.key || !closedAt
+  setAside = setAside.filter(stays)
+  setDropped([...dropped.filter(stays), { ...text, closedAt: Date.now() }])
 }
 
 /** `texts`: the first is to be offered first. */
 export function offerTextsFromBefore(texts: readonly DroppedText[]) {
-  const offered = texts.map((text) => ({ ...text, isFromBefore: true }))
-  setDropped([...offered.reverse(), ...dropped])
+  setDropped([...texts.toReversed(), ...dropped])
 }
 
-export function droppedText(): DroppedText | null {
-  return dropped.at(-1) ?? null
+/** The last one is to be offered first. */
+export function droppedTexts(): readonly DroppedText[] {
+  return dropped
 }
 
 /** What the next start is to offer, besides what stands in forms; the first comes first. */
 export function keptDroppedTexts(): DroppedText[] {
   const all = [...setAside, ...dropped, ...(comingBack ? [comingBack] : [])]
-  return all.filter(({ isKept }) => isKept).reverse()
+  const since = Date.now() - CLOSED_FOR_MS
+  return all.filter(({ isKept, closedAt = since }) => isKept && closedAt >= since).reverse()
 }
 
-export function forgetDroppedText(text: DroppedText) {
-  setDropped(dropped.filter((other) => other !== text))
+export function forgetDroppedTexts(texts: readonly DroppedText[]) {
+  setDropped(dropped.filter((other) => !texts.includes(other)))
 }
 
 /** Another screen is current: what was closed on the last one isn't offered any more. */
 export function leaveDroppedTexts(screen: ScreenId) {
-  if (comingBack && comingBack.target?.screen !== screen) {
-    // No form has opened for it.
-    if (comingBack.isKept) dropped = [...dropped, comingBack]
-    comingBack = null
-  }
+  // Whoever went there to bring one back may want the others, too.
+  if (comingBack?.target?.screen === screen) return
+  // No form has opened for it.
+  if (comingBack?.isKept) dropped = [...dropped, comingBack]
+  comingBack = null
   putAside(() => true)
 }
 
@@ -78,7 +81,7 @@ export function bringTextBack(
 ) {
   function begin() {
     comingBack = text
-    forgetDroppedText(text)
+    forgetDroppedTexts([text])
   }
   const opener = openers.get(text.opener ?? text.key)
   if (!opener && text.target) return open(text.target, begin)
@@ -141,7 +144,7 @@ export function isSameText(one: DroppedText, other: DroppedText): boolean {
 }
 
 function putAside(isLeft: (text: DroppedText) => boolean) {
-  const left = dropped.filter((text) => !text.isFromBefore && isLeft(text))
+  const left = dropped.filter((text) => text.closedAt && isLeft(text))
   setAside = [...setAside, ...left.filter(({ isKept }) => isKept)]
   setDropped(dropped.filter((text) => !left.includes(text)))
 }

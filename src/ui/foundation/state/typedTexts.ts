@@ -16,8 +16,9 @@ import { packValue, unpackValue } from './packValue.ts'
 import { onUnsavedForms, unsavedTexts } from './unsavedForms.ts'
 
 const EVERY_MS = 2000
-/** Of the time, at most one part in so many goes into it, however long the texts are. */
-const SHARE = 20
+/** Long texts and a busy disk take longer: then it is one part of the time in so many, up to this. */
+const SHARE = 10
+const LATEST_MS = 10_000
 
 const inTurn = takeTurns()
 /** As the file has them; null until it was read. */
@@ -36,7 +37,8 @@ async function keepChanged() {
   }
   const before = kept
   const texts = [...unsavedTexts(), ...keptDroppedTexts()]
-  const isKept = (text: DroppedText, at: number) => before[at] && isSameText(text, before[at])
+  const isKept = (text: DroppedText, at: number) =>
+    isSameText(text, before[at]!) && text.closedAt === before[at]!.closedAt
   if (texts.length === before.length && texts.every(isKept)) return
   await apiClient.typedTexts.keep(packValue(texts))
   kept = texts
@@ -52,7 +54,8 @@ export function keepTexts(): () => void {
     const began = performance.now()
     await keepLatestTexts()
     const tookMs = performance.now() - began
-    if (!hasEnded) timer = setTimeout(keepOn, Math.max(EVERY_MS, tookMs * SHARE))
+    const pauseMs = Math.min(Math.max(EVERY_MS, tookMs * SHARE), LATEST_MS)
+    if (!hasEnded) timer = setTimeout(keepOn, pauseMs)
   }
   void keepOn()
   // What was saved, discarded or declined goes at once.
