@@ -142,8 +142,8 @@ export function ChatScreen() {
           onClick={() => toggle('prompts', layout.shown.prompts)}
         />
       </ScreenHeader>
-      {/* Stacked, each pane leaves a little of the next in sight. */}
-      <div ref={area} className="flex min-h-0 flex-1 [--stacked-pane:85%]">
+      {/* Stacked, each pane leaves a little of the next in sight, unless no message would show. */}
+      <div ref={area} className="flex min-h-0 flex-1 [--stacked-pane:max(85%,28rem)]">
         {width > 0 && (
           <StackingPanelGroup autoSaveId="chat-panes" panelIds={panelIds(layout.shown)}>
             {layout.shown.list && (

@@ -36,7 +36,7 @@ interface ChatHeaderProps {
   onGetLocalModel?: (() => void) | undefined
 }
 
-/** In a narrow pane, all of it stays in one line. */
+/** In a narrow pane, the names need its room. */
 const LABEL = 'text-caption text-text-3 @max-[560px]/chat:sr-only'
 
 /** Names the open chat, and says what it follows and who answers it. */
@@ -68,45 +68,51 @@ export function ChatHeader(props: ChatHeaderProps) {
 
   return (
     <header className="shrink-0">
-      <div className="@container/chat flex items-center gap-2 px-4 py-2">
-        <h2 dir="auto" title={title} className="min-w-14 flex-1 truncate font-semibold">
-          {title}
-        </h2>
-        <DownloadChatButton chat={chat} />
-        <span id={`${id}-skill`} className={LABEL}>
-          Skill
-        </span>
-        <SkillPicker
-          aria-labelledby={`${id}-skill`}
-          skills={skills}
-          value={skillId}
-          onChange={changeSkill}
-          disabled={busy}
-        />
-        <label htmlFor={`${id}-model`} className={LABEL}>
-          Model
-        </label>
-        <AiModelPicker
-          id={`${id}-model`}
-          options={withProvider(providers, chat)}
-          value={{ provider, model }}
-          onChange={choose}
-          disabled={busy}
-          className="max-w-64 shrink-2"
-        />
-        {onGetLocalModel && (
-          <Hint text="Download the free local model">
-            <Button
-              variant="outline"
-              size="sm"
-              className="shrink-0 @max-[420px]/chat:hidden"
-              onClick={onGetLocalModel}
-            >
-              <HardDriveDownload aria-hidden />
-              <span className="@max-[820px]/chat:sr-only">Download the free local model</span>
-            </Button>
-          </Hint>
-        )}
+      <div className="@container/chat px-4 py-2">
+        <div className="flex gap-2 @max-[640px]/chat:flex-col">
+          <div className="flex min-w-0 flex-1 items-center gap-2 @min-[640px]/chat:min-w-72">
+            <h2 dir="auto" title={title} className="min-w-14 flex-1 truncate font-semibold">
+              {title}
+            </h2>
+            <DownloadChatButton chat={chat} />
+            <span id={`${id}-skill`} className={LABEL}>
+              Skill
+            </span>
+            <SkillPicker
+              aria-labelledby={`${id}-skill`}
+              skills={skills}
+              value={skillId}
+              onChange={changeSkill}
+              disabled={busy}
+            />
+          </div>
+          <div className="flex min-w-0 shrink-2 items-center gap-2">
+            <label htmlFor={`${id}-model`} className={LABEL}>
+              Model
+            </label>
+            <AiModelPicker
+              id={`${id}-model`}
+              options={withProvider(providers, chat)}
+              value={{ provider, model }}
+              onChange={choose}
+              disabled={busy}
+              className="@min-[640px]/chat:max-w-64 @max-[640px]/chat:flex-1"
+            />
+            {onGetLocalModel && (
+              <Hint text="Download the free local model">
+                <Button
+                  variant="outline"
+                  size="sm"
+                  className="shrink-0 @max-[420px]/chat:hidden"
+                  onClick={onGetLocalModel}
+                >
+                  <HardDriveDownload aria-hidden />
+                  <span className="@max-[820px]/chat:sr-only">Download the free local model</span>
+                </Button>
+              </Hint>
+            )}
+          </div>
+        </div>
       </div>
       <ChatNotice
         chat={chat}
