@@ -1,10 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
-import {
-  ResizableHandle,
-  ResizablePanel,
-  ResizablePanelGroup,
-} from '../foundation/controls/Resizable.tsx'
-import { LIST_AND_PANE } from '../library/DetailPane.tsx'
+import { ResizableHandle, ResizablePanel } from '../foundation/controls/Resizable.tsx'
+import { ListAndPaneGroup } from '../library/DetailPane.tsx'
 import { PaneWithNotes } from './PaneWithNotes.tsx'
 
 /** In pixels: a text can still be written in it. */
@@ -23,7 +19,7 @@ interface ListWithPaneProps extends Omit<ComponentProps<typeof PaneWithNotes>, '
 /** A list beside its detail pane; under the list, the comments on the open item. */
 export function ListWithPane({ name, list, pane, ...notes }: ListWithPaneProps) {
   return (
-    <ResizablePanelGroup autoSaveId={name} className={LIST_AND_PANE}>
+    <ListAndPaneGroup autoSaveId={name}>
       <ResizablePanel id="list" minSize="40%" maxSize="80%">
         <PaneWithNotes {...notes}>{list}</PaneWithNotes>
       </ResizablePanel>
@@ -31,7 +27,7 @@ export function ListWithPane({ name, list, pane, ...notes }: ListWithPaneProps) 
       <ResizablePanel id="pane" defaultSize={firstPaneWidth()} minSize={NARROWEST_PANE}>
         {pane}
       </ResizablePanel>
-    </ResizablePanelGroup>
+    </ListAndPaneGroup>
   )
 }
 

@@ -37,7 +37,10 @@ export function PaneDock({
     <section
       aria-label={title}
       style={open ? { height: height ?? '25%' } : undefined}
-      className={cn('@container relative flex shrink-0 flex-col border-t', open && className)}
+      className={cn(
+        '@container relative flex max-h-1/2 shrink-0 flex-col border-t',
+        open && className,
+      )}
     >
       {open && (
         <hr

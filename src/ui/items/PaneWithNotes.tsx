@@ -11,11 +11,13 @@ interface PaneWithNotesProps {
 
 /** A pane with the comments on an item docked at its bottom. */
 export function PaneWithNotes({ entityType, item, children }: PaneWithNotesProps) {
-  const hasComments = useFeature('comments')
+  const hasComments = useFeature('comments') && item !== null
   return (
     <div className="flex h-full flex-col">
-      <div className="min-h-0 flex-1">{children}</div>
-      {hasComments && item && <NotesPanel key={item.id} entityType={entityType} item={item} />}
+      <div data-above-dock={hasComments || undefined} className="min-h-0 flex-1">
+        {children}
+      </div>
+      {hasComments && <NotesPanel key={item.id} entityType={entityType} item={item} />}
     </div>
   )
 }

@@ -1,29 +1,21 @@
 import { type KeyboardEvent, type PointerEvent, useState } from 'react'
 
 const MIN_HEIGHT = 160
-const MAX_FRACTION = 0.5
 const KEY_STEPS: Partial<Record<string, number>> = { ArrowUp: 24, ArrowDown: -24 }
 
-/**
- * Lets the person move the upper edge of a dock. The two handlers belong to a handle in the
- * dock, and the dock stands directly in the pane that bounds it.
- */
+/** Lets the person move the upper edge of a dock. The two handlers belong to a handle in the dock. */
 export function useDockResize() {
   /** Null until it is changed for the first time. */
   const [height, setHeight] = useState<number | null>(null)
 
-  /** In a low pane, the upper bound wins. */
-  function resize(dock: HTMLElement, wanted: number) {
-    const maxHeight = dock.parentElement!.offsetHeight * MAX_FRACTION
-    setHeight(Math.min(maxHeight, Math.max(MIN_HEIGHT, wanted)))
-  }
+  const resize = (wanted: number) => setHeight(Math.max(MIN_HEIGHT, wanted))
 
   function startResize(press: PointerEvent<HTMLElement>) {
     press.preventDefault()
     const handle = press.currentTarget
     const dock = handle.parentElement!
     const startHeight = dock.offsetHeight
-    handle.onpointermove = ({ clientY }) => resize(dock, startHeight + press.clientY - clientY)
+    handle.onpointermove = ({ clientY }) => resize(startHeight + press.clientY - clientY)
     handle.onlostpointercapture = () => {
       handle.onpointermove = null
     }
@@ -36,7 +28,7 @@ export function useDockResize() {
     if (!step) return
     event.preventDefault()
     const dock = event.currentTarget.parentElement!
-    resize(dock, dock.offsetHeight + step)
+    resize(dock.offsetHeight + step)
   }
   return { height, startResize, resizeByKey }
 }

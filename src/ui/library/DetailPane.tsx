@@ -1,13 +1,34 @@
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
+import { cn } from '../foundation/controls/cn.ts'
 import { keepFocus } from '../foundation/controls/keepFocus.ts'
+import { ResizablePanelGroup } from '../foundation/controls/Resizable.tsx'
+
+// To look for an open item styles both panes anew each time: only windows so narrow, with the
+// sidebar, have the rules for it.
+const LIST_AND_PANE = cn(
+  '@max-[560px]/panes:*:grow! @max-[560px]/panes:*:data-separator:hidden',
+  'max-[800px]:@max-[560px]/panes:not-has-data-detail-pane:*:last:hidden!',
+  'max-[800px]:@max-[560px]/panes:has-data-detail-pane:flex-col-reverse!',
+  'max-[800px]:@max-[560px]/panes:has-data-detail-pane:*:first:not-has-data-above-dock:hidden!',
+  // Without boxes around it, the dock stands in the group as it did in the list's pane.
+  'max-[800px]:@max-[560px]/panes:has-data-detail-pane:[&_:has([data-above-dock])]:contents!',
+  'max-[800px]:@max-[560px]/panes:has-data-detail-pane:[&_[data-above-dock]]:hidden',
+)
 
 /**
- * For a list and its detail pane beside each other. Where there is no room for both, as when the
- * window is zoomed, the open item takes the place of the list until it is closed. To look for an open
- * one styles both anew each time: only windows so narrow, with the sidebar, have the rules for it.
+ * A list and its detail pane beside each other. Where there is no room for both, as when the window
+ * is zoomed, the open item takes the place of the list until it is closed. What is docked below a
+ * list that is marked with `data-above-dock` is then docked below the item.
  */
-export const LIST_AND_PANE =
-  '@container/panes min-h-0 flex-1 @max-[560px]/panes:*:grow! @max-[560px]/panes:*:data-separator:hidden max-[800px]:@max-[560px]/panes:has-data-detail-pane:*:first:hidden! max-[800px]:@max-[560px]/panes:not-has-data-detail-pane:*:last:hidden!'
+export function ListAndPaneGroup(
+  props: Omit<ComponentProps<typeof ResizablePanelGroup>, 'className'>,
+) {
+  return (
+    <div className="@container/panes min-h-0 flex-1">
+      <ResizablePanelGroup className={LIST_AND_PANE} {...props} />
+    </div>
+  )
+}
 
 interface DetailPaneProps {
   /** Its accessible name: that of the item in it. */

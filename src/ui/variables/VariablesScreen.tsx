@@ -4,18 +4,14 @@ import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
-import {
-  ResizableHandle,
-  ResizablePanel,
-  ResizablePanelGroup,
-} from '../foundation/controls/Resizable.tsx'
+import { ResizableHandle, ResizablePanel } from '../foundation/controls/Resizable.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { useTellReadOnly } from '../foundation/state/useTellReadOnly.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
-import { LIST_AND_PANE } from '../library/DetailPane.tsx'
+import { ListAndPaneGroup } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { DeleteVariable } from './DeleteVariable.tsx'
@@ -82,7 +78,7 @@ export function VariablesScreen() {
         </Button>
       </ScreenHeader>
       <UnresolvedBanner />
-      <ResizablePanelGroup autoSaveId="variables-panes" className={LIST_AND_PANE}>
+      <ListAndPaneGroup autoSaveId="variables-panes">
         <ResizablePanel id="list" defaultSize="65%" minSize="40%" maxSize="75%">
           {list()}
         </ResizablePanel>
@@ -101,7 +97,7 @@ export function VariablesScreen() {
             onCreated={({ id }) => pane.handleCreated(id)}
           />
         </ResizablePanel>
-      </ResizablePanelGroup>
+      </ListAndPaneGroup>
       <VariableUsedByDialog variable={inUse} onClose={() => setInUse(null)} />
       <DeleteVariable
         variable={deleted}

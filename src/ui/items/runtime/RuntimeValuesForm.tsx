@@ -106,7 +106,8 @@ export function RuntimeValuesForm({
     <>
       <div
         onFocusCapture={noteFocus}
-        className="-mx-1 flex max-h-[55dvh] flex-col gap-4 overflow-y-auto p-1"
+        // In a pane, it scrolls with what stands around it.
+        className="-mx-1 flex flex-col gap-4 p-1 in-data-dialog:max-h-[55dvh] in-data-dialog:overflow-y-auto"
       >
         {runtime.map((variable, index) => (
           <RuntimeValueField
