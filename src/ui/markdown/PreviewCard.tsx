@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { isForControl } from '../foundation/controls/isForControl.ts'
 import { MarkdownView } from './MarkdownView.tsx'
@@ -27,20 +27,13 @@ export function PreviewCard({
     if (!isForControl(event) && getSelection()?.isCollapsed !== false) onCopy()
   }
 
-  function pressKey(event: KeyboardEvent<HTMLElement>) {
-    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
-    event.preventDefault()
-    onCopy()
-  }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a button can't hold paragraphs and links
+    // biome-ignore lint/a11y/noStaticElementInteractions: only the pointer needs so large a button
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard has the button in it
     <div
-      role="button"
-      tabIndex={0}
       onClick={click}
-      onKeyDown={pressKey}
       className={cn(
-        'group relative rounded-card border border-line bg-chrome p-3.5 transition-colors',
+        'group relative cursor-pointer rounded-card border border-line bg-chrome p-3.5 transition-colors',
         copied ? 'border-accent bg-tint' : 'hover:border-line-2',
         className,
       )}
@@ -48,13 +41,17 @@ export function PreviewCard({
       <MarkdownView text={text} keepBlankLines />
       <div
         className={cn(
-          'absolute top-2 right-2 flex items-center gap-1.5 opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100',
+          'absolute top-2 right-2 flex items-center gap-1.5 opacity-0 transition-opacity group-hover:opacity-100 has-focus-visible:opacity-100',
           (copied || overlayForcedVisible) && 'opacity-100',
         )}
       >
-        <span className="rounded-chip bg-raised px-1.5 py-0.5 text-caption font-medium text-text-2 shadow-segment">
+        <button
+          type="button"
+          onClick={onCopy}
+          className="rounded-chip bg-raised px-1.5 py-0.5 text-caption font-medium text-text-2 shadow-segment"
+        >
           {copied ? 'Copied' : 'Copy'}
-        </span>
+        </button>
         {trailingOverlay}
       </div>
     </div>

@@ -15,7 +15,7 @@ export function HelpLink({ slug, anchor = '', ...props }: HelpLinkProps) {
       href={slug ? guideWebUrl(slug, anchor) : `${GUIDE_SITE}/docs`}
       data-help-slug={slug ?? ''}
       data-help-anchor={anchor}
-      className="rounded-chip text-accent hover:underline"
+      className="rounded-chip text-accent underline underline-offset-2"
       {...props}
     />
   )
