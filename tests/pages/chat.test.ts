@@ -73,6 +73,7 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   goOn()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   await page.getByText('Saved for you.').waitFor()
+  await page.getByRole('status').filter({ hasText: 'The reply is done.' }).waitFor()
   await button(page, 'Send').waitFor()
 
   // By keyboard alone: the focus goes on at the chat, and beside the list once it has gone.

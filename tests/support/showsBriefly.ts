@@ -14,7 +14,8 @@ export async function showsBriefly(page: Page, text: string, act: () => unknown)
 function lookOutFor(text: string) {
   const seen = { isSeen: false }
   const observer = new MutationObserver(() => {
-    const path = `//*[text()="${text}"]`
+    // Not what only a screen reader is told.
+    const path = `//*[text()="${text}"][not(ancestor::*[contains(@class, "sr-only")])]`
     const first = XPathResult.FIRST_ORDERED_NODE_TYPE
     const element = document.evaluate(path, document, null, first).singleNodeValue as Element | null
     if (!element?.checkVisibility({ visibilityProperty: true })) return

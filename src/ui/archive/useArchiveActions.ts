@@ -1,3 +1,4 @@
+import { announce } from '../foundation/announce.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { ApiError } from '../foundation/api/request.ts'
 import { changeItems } from '../foundation/changeItems.ts'
@@ -36,6 +37,7 @@ export function useArchiveActions(work: ListWork) {
     restoreOne: (entry: ArtifactEntry) =>
       work.runForOne(entryKey(entry), async () => {
         await apiClient[`${entry.kind}s`].restore(entry.id)
+        announce('Restored')
         // It is restored, also when the lists can't be read again now.
         await reloadAfterRestore([entry]).catch(() => {})
       }),
@@ -54,6 +56,7 @@ export function useArchiveActions(work: ListWork) {
       const { failed } = await changeItems([entry], entryRef, DELETE_ARCHIVED)
       await reloadArchived().catch(() => {})
       if (failed[0]) throw new ApiError(failed[0].message)
+      announce('Deleted')
     },
     deleteAll: (entries: readonly ArtifactEntry[]) =>
       work.changeAll({

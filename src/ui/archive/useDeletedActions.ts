@@ -1,4 +1,5 @@
 import type { RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
+import { announce } from '../foundation/announce.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { selectionKey } from '../library/entries/selection.ts'
@@ -24,6 +25,7 @@ export function useDeletedActions(work: ListWork, reload: () => Promise<void>) {
         await apiClient.recentlyDeleted
           .restore(item.entityType, item.id)
           .finally(() => reloadAll().catch(() => {}))
+        announce('Restored')
       }),
     restoreAll: (items: readonly RecentlyDeletedItem[]) =>
       work.changeAll({

@@ -19,6 +19,7 @@ import { BuildHeader } from './BuildHeader.tsx'
 import { CompositionPane } from './CompositionPane.tsx'
 import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
 import { EditedBlock } from './canvas/EditedBlock.tsx'
+import { useAnnouncedCards } from './canvas/useAnnouncedCards.ts'
 import { useCardsInSight } from './canvas/useCardsInSight.ts'
 import { type CanvasEntry, unfinishedBlock } from './composition/build.ts'
 import {
@@ -60,6 +61,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const [editedCard, setEditedCard] = useState<string | null>(null)
   const canvas = useRef<HTMLDivElement>(null)
   useCardsInSight(canvas, entries)
+  useAnnouncedCards(data)
   const form = useStill<HTMLDivElement>(saving.isStill)
 
   const { activePrompt } = build

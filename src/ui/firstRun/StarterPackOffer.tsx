@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react'
+import { announce } from '../foundation/announce.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
@@ -42,7 +43,7 @@ function Offer() {
   useEffect(() => keepFocusInScreen, [])
 
   async function add() {
-    await addBuiltIn(STARTER_PACK_ID)
+    announce(await addBuiltIn(STARTER_PACK_ID))
   }
 
   if (!pack) return null

@@ -1,8 +1,8 @@
 import { useBriefly } from './useBriefly.ts'
 
-/** For a copy control that reads "Copied" for a moment. */
-export function useCopied() {
-  const { shown: copied, show: showCopied } = useBriefly()
+/** For a copy control that reads "Copied" for a moment. `words` as in `useBriefly`. */
+export function useCopied(words = 'Copied') {
+  const { shown: copied, show: showCopied } = useBriefly(words)
   return {
     copied,
     showCopied,

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { layoutToDraw, placeWithCascade, resizeWithCascade } from '../../shared/home/moves.ts'
 import { findFirstFit } from '../../shared/home/places.ts'
 import {
+  addMenuLabel,
   defaultWidgetConfig,
   footprintForType,
   footprintOf,
@@ -14,6 +15,7 @@ import {
   withSizeClampedToGrid,
 } from '../../shared/home/widgets.ts'
 import type { AppSettings } from '../../shared/settings/defaults.ts'
+import { announce } from '../foundation/announce.ts'
 import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 
@@ -60,7 +62,10 @@ export function useHomeLayout(): HomeLayout {
   return {
     widgets: dropped ?? widgets,
     grid,
-    addWidget: (type) => edit((widgets, grid) => withNewWidget(widgets, type, grid)),
+    async addWidget(type) {
+      const hasRoom = await edit((widgets, grid) => withNewWidget(widgets, type, grid))
+      if (hasRoom) announce(`${addMenuLabel(type)} added`)
+    },
     async moveWidget(id, cell) {
       const moved = placeWithCascade(dropped ?? widgets, id, cell, grid)
       if (moved) setDropped(moved)
@@ -79,12 +84,14 @@ export function useHomeLayout(): HomeLayout {
       edit((widgets) =>
         widgets.map((it) => (it.id === id ? { ...it, config: change(it.config) } : it)),
       ),
-    removeWidget: (id) =>
-      change((latest) => {
+    async removeWidget(id) {
+      await change((latest) => {
         const homeWidgets = latest.homeWidgets.filter((widget) => widget.id !== id)
         const { [id]: tiles, ...quickLaunchLayouts } = latest.quickLaunchLayouts
         return tiles ? { homeWidgets, quickLaunchLayouts } : { homeWidgets }
-      }),
+      })
+      announce('Removed')
+    },
   }
 }
 

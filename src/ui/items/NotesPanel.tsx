@@ -2,6 +2,7 @@ import { MessageSquare, Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { EntityType, Note } from '../../shared/items.ts'
 import type { NoteInput } from '../../shared/schemas/notes.ts'
+import { announce } from '../foundation/announce.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
@@ -42,8 +43,10 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
       await apiClient.notes
         .update(note.id, { ...fields, began: note })
         .catch(explainGone('comment'))
+      announce('Saved')
     } else {
       const added = await api.addNote(id, fields).catch(explainGone(entityType, NOTHING_TO_ADD_TO))
+      announce('Comment added')
       setNewestId(added.id)
       setOpen(true)
     }
@@ -97,6 +100,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         onSave={save}
         onDelete={async (note) => {
           await apiClient.notes.delete(note.id)
+          announce('Deleted')
           reload()
         }}
         onClose={() => setRequest(null)}

@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { type KeyboardEvent, useId, useState } from 'react'
 import { resolveAction } from '../../shared/settings/shortcuts.ts'
 import { withTag } from '../../shared/text/tags.ts'
+import { announce } from '../foundation/announce.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
 import { isComposing } from '../foundation/controls/openLayers.ts'
@@ -39,10 +40,18 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
   }
   function commit(text: string) {
     const tags = withTag(value, text)
-    if (tags !== value) onChange(tags)
+    if (tags !== value) {
+      onChange(tags)
+      announce(`${tags.at(-1)} added`)
+    }
     setTyped('')
     setOffers(false)
     setHighlighted(0)
+  }
+
+  function remove(tag: string) {
+    onChange(value.filter((kept) => kept !== tag))
+    announce(`${tag} removed`)
   }
 
   function answerKey(event: KeyboardEvent) {
@@ -56,7 +65,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
       event.stopPropagation() // the form around it stays open
       type('')
     } else if (event.key === 'Backspace' && typed === '' && value.length > 0) {
-      onChange(value.slice(0, -1))
+      remove(value.at(-1)!)
     } else if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && suggestions.length > 0) {
       event.preventDefault()
       setHighlighted(nextOption(current, event.key === 'ArrowDown' ? 1 : -1, suggestions.length))
@@ -88,7 +97,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
                 tabIndex={tabIndex}
                 aria-label={`Remove ${tag}`}
                 onClick={() => {
-                  onChange(value.filter((kept) => kept !== tag))
+                  remove(tag)
                   document.getElementById(id)?.focus()
                 }}
                 className="text-text-3 hover:text-text"

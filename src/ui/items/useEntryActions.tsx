@@ -118,8 +118,8 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
       ...(hasRatings
         ? favoriteRatingActions(
             entry,
-            () => toggleFavorite(entry),
-            (rating) => setRating(entry, rating),
+            () => toggleFavorite(entry, 'Done'),
+            (rating) => setRating(entry, rating, 'Done'),
           )
         : []),
       {

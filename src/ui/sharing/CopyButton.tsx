@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { announce } from '../foundation/announce.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 
 interface CopyButtonProps {
@@ -17,7 +18,10 @@ export function CopyButton({ text, filled = false }: CopyButtonProps) {
       disabled={!text}
       onClick={() =>
         navigator.clipboard.writeText(text).then(
-          () => setCopied(true),
+          () => {
+            setCopied(true)
+            announce('Copied')
+          },
           () => {},
         )
       }

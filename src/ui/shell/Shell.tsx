@@ -8,6 +8,7 @@ import { useAppLock } from '../foundation/state/useAppLock.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { OvertakenDialog } from '../items/overtaken/OvertakenDialog.tsx'
 import { LibraryDialogs } from '../sharing/LibraryDialogs.tsx'
+import { Announcer } from './Announcer.tsx'
 import { LeaveQuestion } from './LeaveQuestion.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
 import { LockScreen } from './LockScreen.tsx'
@@ -50,6 +51,7 @@ export function Shell() {
         className={cn('h-full', isLocked && 'invisible')}
       >
         {content()}
+        <Announcer />
       </div>
       <LibraryDialogs />
       <OvertakenDialog />

@@ -1,4 +1,5 @@
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
+import { announce } from '../foundation/announce.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
 import { nameInText } from '../foundation/nameInText.ts'
@@ -33,6 +34,7 @@ function Question({
   const deleteIt = () =>
     run(async () => {
       await apiClient.variables.delete(variable.id)
+      announce('Deleted')
       onDeleted(variable)
       await reloadVariables().catch(() => {}) // it is gone all the same
       onClose()

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { type CSSProperties, useId } from 'react'
 import { flushSync } from 'react-dom'
 import { MAX_VARIABLE_CHOICES } from '../../shared/text/choices.ts'
+import { announce } from '../foundation/announce.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { CheckField } from '../foundation/controls/CheckField.tsx'
 import { ChoiceFields, MOVES, partId, type RowPart } from './ChoiceFields.tsx'
@@ -39,6 +40,7 @@ export function VariableChoicesEditor({ draft, onChange }: VariableChoicesEditor
     const left = rows.toSpliced(index, 1)
     const next = left[index] ?? left.at(-1)
     changeRows(left, next ? partId(next, 'remove') : `${titleId}-add`)
+    announce('Removed')
   }
   function goOn(index: number) {
     const part = rows[index]?.label.trim() ? 'label' : 'value'
@@ -70,7 +72,10 @@ export function VariableChoicesEditor({ draft, onChange }: VariableChoicesEditor
             position={index + 1}
             isLast={index === rows.length - 1}
             onChange={(change) => onChange({ rows: rows.with(index, { ...row, ...change }) })}
-            onMove={(step) => changeRows(moveRow(rows, index, step), partId(row, MOVES[step].part))}
+            onMove={(step) => {
+              changeRows(moveRow(rows, index, step), partId(row, MOVES[step].part))
+              announce(`${index + 1 + step} of ${rows.length}`)
+            }}
             onRemove={() => remove(index)}
             onEnter={() => goOn(index)}
           />

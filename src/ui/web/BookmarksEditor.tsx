@@ -1,6 +1,7 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { MAX_WEB_BOOKMARKS } from '../../shared/web/webTabs.ts'
+import { announce } from '../foundation/announce.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
@@ -86,7 +87,7 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
         <AddForm
           texts={added}
           onChange={setAdded}
-          onSave={(url, title) => run(() => add(url, title))}
+          onSave={(url, title) => run(() => add(url, title).then(() => announce('Bookmark added')))}
           onClose={closeForm}
         />
       ) : (

@@ -35,7 +35,7 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
     onSend()
   }
 
-  function help(): string {
+  function readNews(): string {
     if (waitingApprovals(liveTools).length > 0) {
       return "The reply waits for your answer above: Allow or Don't allow the change."
     }
@@ -48,8 +48,11 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
     }
     return busy
       ? 'Writing a reply. You can type your next message now, then send it once the reply is done.'
-      : 'Enter sends. Shift+Enter starts a new line.'
+      : ''
   }
+
+  /** Read out as soon as it shows; empty while there is none. */
+  const news = readNews()
 
   function act(run: () => void) {
     run()
@@ -111,8 +114,9 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
             )}
           </div>
         </div>
-        <p id={`${id}-help`} aria-live="polite" className="mt-1.5 text-caption text-text-3">
-          {help()}
+        <p id={`${id}-help`} className="mt-1.5 text-caption text-text-3">
+          <span aria-live="polite">{news}</span>
+          {news === '' && 'Enter sends. Shift+Enter starts a new line.'}
         </p>
       </div>
     </div>

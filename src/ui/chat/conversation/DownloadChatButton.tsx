@@ -3,7 +3,7 @@ import { markdownFilename } from '../../../shared/text/markdownFilename.ts'
 import { useAiAssist } from '../../assist/useAiAssist.tsx'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
-import { useCopied } from '../../foundation/useCopied.ts'
+import { useBriefly } from '../../foundation/useBriefly.ts'
 import type { OpenChat } from '../session/useChatSession.ts'
 import { chatToMarkdown } from '../texts/chatMarkdown.ts'
 import { UNTITLED_CHAT } from '../texts/chatTexts.ts'
@@ -11,7 +11,7 @@ import { UNTITLED_CHAT } from '../texts/chatTexts.ts'
 export function DownloadChatButton({ chat }: { chat: OpenChat }) {
   const { session, messages, busy } = chat
   const local = useAiAssist()?.status?.local
-  const { copied: saved, showCopied: showSaved } = useCopied()
+  const { shown: saved, show: showSaved } = useBriefly('Saved')
 
   async function download() {
     const title = chat.title.trim() || UNTITLED_CHAT

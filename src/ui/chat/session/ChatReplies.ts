@@ -2,6 +2,7 @@
 import type { ApprovalDecision, ChatMessage, ChatSummary } from '../../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../../shared/chat/events.ts'
 import { AppError } from '../../../shared/errors.ts'
+import { announce } from '../../foundation/announce.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import type { StreamOptions } from '../../foundation/api/request.ts'
@@ -139,7 +140,10 @@ export class ChatReplies {
     const onEvent = (event: ChatStreamEvent) => {
       const { live } = this.#store.state
       if (this.#stream !== stream || !live) return
-      if (event.type === 'done') return this.#finish(event.message, event.omittedMessages)
+      if (event.type === 'done') {
+        if (event.message?.status === 'complete') announce('The reply is done.')
+        return this.#finish(event.message, event.omittedMessages)
+      }
       if (event.type === 'error') return this.#finishFailed(event.message)
       this.#store.change({ live: withProgress(live, event) }, event.type === 'delta')
       // The lists show a change as soon as it is made, not when the reply has ended.

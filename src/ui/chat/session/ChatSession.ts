@@ -6,6 +6,7 @@ import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { CHAT_MESSAGE_TEXT_LIMIT, type ChatSummary } from '../../../shared/chat/chats.ts'
 import { AppError } from '../../../shared/errors.ts'
 import type { ChatPatch } from '../../../shared/schemas/chats.ts'
+import { announce } from '../../foundation/announce.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
@@ -112,6 +113,7 @@ export class ChatSession {
       const text = problemSentence(error, "The chat couldn't be deleted. Try again.")
       return this.store.change({ error: text })
     }
+    announce('Deleted')
     const { chats, activeId } = this.store.state
     this.store.change({ chats: chats?.filter((chat) => chat.id !== id) ?? null })
     if (activeId === id) await this.select(null)

@@ -1,3 +1,5 @@
+import { announce } from '../announce.ts'
+
 /**
  * For the `ref` of a screen or pane that has just been drawn: it takes the focus when the control
  * that had it has gone with the last content. Otherwise the keyboard would start over at the top.
@@ -51,7 +53,8 @@ const CONTROLS = 'input, textarea, button'
 
 /**
  * For a part of a form that is about to go: the keyboard goes on at the control before it. That is
- * never one that does the same to the part before, which a second press would take away too.
+ * never one that does the same to the part before, which a second press would take away too. Who only
+ * hears where the keyboard is now is told that it was done.
  */
 export function focusBefore(part: Element | null): void {
   const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)]
@@ -66,6 +69,7 @@ export function focusBefore(part: Element | null): void {
   const isByKey = document.activeElement?.matches(':focus-visible') ?? false
   next?.focus()
   if (isByKey && next) ignoreSecondPress(next)
+  announce(pressed === 'Remove' ? 'Removed' : 'Done')
 }
 
 /** Whoever presses a key later than that has seen what has the focus. */

@@ -1,5 +1,6 @@
 import { useEffect, useId, useState } from 'react'
 import type { HelpGuide } from '../../../shared/help/bundle.ts'
+import { announce } from '../../foundation/announce.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { useViewing } from './helpContent.ts'
 
@@ -16,6 +17,10 @@ export function HelpPromptBox({ prompt }: { prompt: NonNullable<HelpGuide['helpP
     return () => clearTimeout(timer)
   }, [outcome])
 
+  function tell(isCopied: boolean) {
+    setOutcome({ isCopied })
+    announce(isCopied ? 'Copied the prompt.' : 'The prompt couldn’t be copied.')
+  }
   const label = outcome?.isCopied ? copied : 'Couldn’t copy'
   return (
     <section aria-labelledby={id} className="mt-8 rounded-card border p-4">
@@ -28,8 +33,8 @@ export function HelpPromptBox({ prompt }: { prompt: NonNullable<HelpGuide['helpP
           size="sm"
           onClick={() =>
             navigator.clipboard.writeText(prompt.full).then(
-              () => setOutcome({ isCopied: true }),
-              () => setOutcome({ isCopied: false }),
+              () => tell(true),
+              () => tell(false),
             )
           }
         >
@@ -39,9 +44,6 @@ export function HelpPromptBox({ prompt }: { prompt: NonNullable<HelpGuide['helpP
       <p className="mt-1 text-text-2">{intro}</p>
       <p className="my-2.5 rounded-row border px-3 py-2">{prompt.short}</p>
       <p className="text-caption text-text-3">{note}</p>
-      <p role="status" className="sr-only">
-        {outcome && (outcome.isCopied ? 'Copied the prompt.' : 'The prompt couldn’t be copied.')}
-      </p>
     </section>
   )
 }

@@ -5,6 +5,7 @@ import {
   QUICK_LAUNCH_ROWS_MAX,
   QUICK_LAUNCH_ROWS_MIN,
 } from '../../../shared/home/quickLaunch.ts'
+import { announce } from '../../foundation/announce.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
@@ -51,7 +52,9 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
           {tiles.map(({ id, show }, index) => {
             const { label, icon: Icon } = TILES[id]
             const move = (step: -1 | 1) => () =>
-              edit((latest) => withTileMoved(latest, id, step, isAvailable))
+              edit((latest) => withTileMoved(latest, id, step, isAvailable)).then(() =>
+                announce(`${index + 1 + step} of ${tiles.length}`),
+              )
             return (
               <li key={id} className="flex h-7 items-center gap-2">
                 {/* biome-ignore lint/a11y/noLabelWithoutControl: the check box in it is the control */}

@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight, Plus } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
+import { announce } from '../../foundation/announce.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
@@ -57,9 +58,11 @@ export function ExpectedOutputDock({
 
   async function add(input: ExpectedOutputInput) {
     setShownId(await onAdd(input))
+    announce('Result added')
   }
   async function remove(id: string) {
     await onDelete(id)
+    announce('Deleted')
     setShownId((entries?.[position + 1] ?? entries?.[position - 1])?.id)
   }
 

@@ -30,7 +30,7 @@ export function useItemSave(
   otherwise?: string,
 ) {
   const { run, running, problem } = useRequest(otherwise)
-  const { shown: justSaved, show: showSaved } = useBriefly()
+  const { shown: justSaved, show: showSaved } = useBriefly('Saved')
   const isGone = useRef(false)
   useEffect(
     () => () => {

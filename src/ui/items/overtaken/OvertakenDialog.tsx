@@ -193,11 +193,8 @@ function LeftText({ text, onClose }: { text: string; onClose: () => void }) {
   const isLocked = use(LayersWait)
   if (text === '' || isLocked) return null
   return (
-    <div
-      role="status"
-      className="fixed bottom-24 left-1/2 z-40 flex -translate-x-1/2 animate-menu-in items-center gap-2 rounded-card border bg-raised py-2 pr-2 pl-3.5 shadow-menu"
-    >
-      The other one was kept.
+    <div className="fixed bottom-24 left-1/2 z-40 flex -translate-x-1/2 animate-menu-in items-center gap-2 rounded-card border bg-raised py-2 pr-2 pl-3.5 shadow-menu">
+      <span role="status">The other one was kept.</span>
       <Button variant="outline" size="row" onClick={() => copyText(text)}>
         <CopyLabel copied={copied}>Copy yours</CopyLabel>
       </Button>

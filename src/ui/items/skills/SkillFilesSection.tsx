@@ -1,6 +1,7 @@
 import { ChevronDown, Plus } from 'lucide-react'
 import { memo, useId, useState } from 'react'
 import type { ListedPrompt } from '../../../shared/items.ts'
+import { announce } from '../../foundation/announce.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   DropdownMenu,
@@ -54,6 +55,7 @@ export const SkillFilesSection = memo(
       // The form may have begun anew meanwhile, with other keys.
       const index = files.findIndex(({ key, id }) => key === file.key || (id && id === file.id))
       onChange(index === -1 ? [...files, file] : files.with(index, file))
+      if (index === -1) announce(`${file.path} added`)
     }
 
     function list() {

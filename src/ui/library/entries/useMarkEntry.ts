@@ -1,4 +1,5 @@
 import type { PromptPatch } from '../../../shared/schemas/prompts.ts'
+import { announce } from '../../foundation/announce.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { tellRefusal } from '../../foundation/refusal.ts'
 import { useReloads } from '../../foundation/state/useAppData.tsx'
@@ -20,11 +21,15 @@ export function useMarkEntry() {
   }
 
   return {
-    toggleFavorite(entry: ArtifactEntry) {
-      toggleFavorite(entry, (favorite) => mark(entry, { favorite })).catch(tellRefusal)
+    /** `words` tell it where no heart with the focus does. */
+    toggleFavorite(entry: ArtifactEntry, words = '') {
+      toggleFavorite(entry, (favorite) => mark(entry, { favorite })).then(
+        () => announce(words),
+        tellRefusal,
+      )
     },
-    setRating(entry: ArtifactEntry, rating: number | null) {
-      mark(entry, { rating }).catch(tellRefusal)
+    setRating(entry: ArtifactEntry, rating: number | null, words = '') {
+      mark(entry, { rating }).then(() => announce(words), tellRefusal)
     },
     /** Turns a prompt into a Skill, or back. */
     setKind({ id }: ArtifactEntry, kind: NonNullable<PromptPatch['kind']>) {
@@ -32,7 +37,7 @@ export function useMarkEntry() {
         await apiClient.prompts.update(id, { kind })
         await reloadPrompts().catch(() => {})
       }
-      change().catch(tellRefusal)
+      change().then(() => announce('Done'), tellRefusal)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
+import { announce } from '../../foundation/announce.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
@@ -66,7 +67,10 @@ export function useBulkFolderActions(scopeKey: string) {
       ...(along.variableIds ? [lists.reloadVariables()] : []),
     ]).catch(() => {})
 
-    if (failed.length === 0) return setSelected(NOTHING)
+    if (failed.length === 0) {
+      announce(chosen.mode === 'move' ? 'Moved' : 'Copied')
+      return setSelected(NOTHING)
+    }
     // The next try is only for the rest.
     setSelected((held) => held.difference(new Set(done.map(keyOf))))
     const { mode, entries, folders } = chosen

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
+import { announce } from '../../foundation/announce.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { openPlace, type Place } from '../../foundation/state/appFilters.ts'
 import { useReloads } from '../../foundation/state/useAppData.tsx'
@@ -34,6 +35,7 @@ export function useFolderActions() {
 
   async function reparentFolder(folderId: string, targetId: string | null) {
     await moveFolder(latestLists().folders, folderId, targetId)
+    announce('Moved')
     await reloadFolders()
   }
 
@@ -60,6 +62,7 @@ export function useFolderActions() {
 
     async createFolder(name: string, { libraryId, folderId }: Place) {
       await apiClient.folders.create({ name, parentId: folderId }, libraryId)
+      announce(`${name} added`)
       await reloadFolders()
     },
     async renameFolder(folder: Folder, name: string) {
@@ -72,11 +75,13 @@ export function useFolderActions() {
       await copyFolderSubtree(latestLists(), id, destinationId).finally(() =>
         Promise.all([reloadFolders(), reloadItems()]),
       )
+      announce('Copied')
     },
     /** `contents`: what the person was told of; nothing else may go with the folder. */
     async deleteFolder({ id }: Folder, contents: FolderContents) {
       const reload = () => Promise.all([reloadFolders(), reloadItems()])
       await apiClient.folders.delete(id, contents).finally(reload)
+      announce('Deleted')
     },
   }
 }

@@ -1,4 +1,5 @@
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { announce } from '../../foundation/announce.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
@@ -26,6 +27,7 @@ export function useRemoveEntries() {
       rest = failed.map(({ item }) => item)
       await Promise.all([reloadBlocks(), reloadPrompts()]).catch(() => {})
       if (failed.length > 0) throw new ApiError(refusalMessage(failed, entries.length))
+      announce(type === 'archive' ? 'Archived' : 'Deleted')
       onRemoved()
     }
 

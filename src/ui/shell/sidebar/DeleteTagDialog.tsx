@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
 import { counted } from '../../../shared/text/counted.ts'
 import { readsTheSame } from '../../../shared/text/readingKey.ts'
+import { announce } from '../../foundation/announce.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
@@ -61,6 +62,7 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
       () => {},
     )
     if (failed.length > 0) throw new ApiError(refusalMessage(failed, tagged.length))
+    announce('Deleted')
     handleRemoveTag(tag)
     onClose()
   }

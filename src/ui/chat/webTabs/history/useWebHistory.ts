@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { WEB_HISTORY_PAGE_SIZE, type WebHistoryPage } from '../../../../shared/web/webTabs.ts'
+import { announce } from '../../../foundation/announce.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import {
@@ -58,6 +59,7 @@ export function useWebHistory(query: string, isActive: boolean) {
     try {
       await removal
       window.dispatchEvent(new Event(WEB_HISTORY_CHANGED_EVENT))
+      announce('Removed')
     } catch {
       setProblem(otherwise)
     }

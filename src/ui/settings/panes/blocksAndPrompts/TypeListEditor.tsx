@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { readsTheSame } from '../../../../shared/text/readingKey.ts'
+import { announce } from '../../../foundation/announce.ts'
 import { Badge } from '../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
@@ -49,7 +50,9 @@ export function TypeListEditor({
     const problem = name && problemOf(name)
     setProblem(problem ?? '')
     setAdding(false)
-    if (name && !problem && !values.some((value) => readsTheSame(value, name))) onAdd(name)
+    if (!name || problem || values.some((value) => readsTheSame(value, name))) return
+    onAdd(name)
+    announce(`${name} added`)
   }
 
   return (

@@ -28,7 +28,7 @@ export function TokenPanel({ caption, token, label, text, done }: TokenPanelProp
   const [renewed, setRenewed] = useState('')
   const value = renewed || answer?.token || ''
   const [isShown, setShown] = useState(false)
-  const { copied, copyText } = useCopied()
+  const { copied, copyText } = useCopied('')
   const [isAsking, setAsking] = useState(false)
   const { run, running, problem, setProblem } = useRequest('Could not regenerate the token.')
   const [isDone, setDone] = useState(false)
