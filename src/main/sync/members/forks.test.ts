@@ -106,6 +106,28 @@ for (const [what, sides, counts] of [
     ],
     2,
   ],
+  [
+    'nobody, where a lost computer was put back as it was before',
+    [
+      [
+        [byDesk, approve(laptop)],
+        [byPc(laptop), lose(desk)],
+      ],
+      [[byDesk, rename]],
+    ],
+    'people',
+  ],
+  [
+    'nobody, where that one has also replaced the keys twice',
+    [
+      [
+        [byKit, newKeys(laptop)],
+        [byDesk, lose(laptop)],
+      ],
+      [[byKit, newKeys(laptop)]],
+    ],
+    'people',
+  ],
   ['new keys, over a kit that was opened twice', [[taken], [[byKit, approve(office)]]], null],
 ] satisfies [string, Signed[][], unknown][]) {
   test(`of two member lists counts ${what}`, () => {

@@ -80,7 +80,15 @@ export function decideFork(
   }
   const isFinal = candidates.some((version) => endsOwnAuthority(before, version))
   const canKitSign = candidates.every(byPc) && !identityRetired(ownerOf(before))
-  return isFinal && !canKitSign ? 'people' : null
+  return (isFinal && !canKitSign) || left.some(isByLostComputer) ? 'people' : null
+}
+
+/** The other version may be by its thief, who has put its disk back as it was before. */
+function isByLostComputer({ version, ends }: Side): boolean {
+  const { deviceId, personId } = version.signer
+  const isReset = personId !== undefined && personId !== ownerOf(version).identity.personId
+  const pc = isReset ? newKeysComputer(version)?.deviceId : deviceId
+  return ends.some((end) => pc !== undefined && findDevice(end, pc)?.device.revokedAsLost)
 }
 
 type OpenFork = {
@@ -203,7 +211,7 @@ function settlementOf(before: MemberListRecord, left: readonly Side[]): Settleme
       return personId && personId !== identity.personId && memberId === before.primaryOwner
     })
   const by = approvingDeviceOf(before)
-  if (!areResets || by === null) return null
+  if (!areResets || by === null || left.some(isByLostComputer)) return null
   const hasPutOut = ({ ends }: Side, deviceId: string) =>
     ends.some((end) => {
       const listed = findDevice(end, deviceId)
