@@ -1,5 +1,6 @@
 /** Long proofs, run by `npm run prove`; `npm test` runs a short sample of each. */
 
+import { availableParallelism } from 'node:os'
 import { measureLargeBackup, proveKilledBackups } from './backups.ts'
 import { burglaries, playBurglary } from './burglaries.ts'
 import { proveCards } from './cards.ts'
@@ -17,6 +18,7 @@ import { proveLives, proveOwnLives } from './sync/lives.ts'
 import { proveSettings } from './sync/settings.ts'
 import { proveStories } from './sync/stories.ts'
 import { proveWriters } from './sync/writers.ts'
+import { proveThefts } from './thefts/thefts.ts'
 import { proveWrittenTexts } from './writtenTexts.ts'
 
 await proveEditor(10_000)
@@ -63,6 +65,12 @@ await proveLives(200)
 console.log('passed  200 lives of a team whose computers are lost, copied, removed and replaced')
 await proveOwnLives(200)
 console.log('passed  200 lives of a personal library whose computers are lost, copied and replaced')
+const worlds = Math.ceil(availableParallelism() / 2)
+const begunAnew = await proveThefts({ thefts: 2000, honest: 500, worlds })
+console.log(
+  `passed  2,000 thieves who press whatever a stolen computer offers; ${begunAnew} of them made its owner begin anew`,
+)
+console.log('passed  500 such stories without a thief, in which nobody is out')
 for (const name of burglaries) await playBurglary(name)
 console.log(
   `passed  ${burglaries.length} burglaries, after which the owner is in and the thief is out`,

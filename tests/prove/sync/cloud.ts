@@ -2,48 +2,56 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { dirname, join } from 'node:path'
 import type { Random } from '../../support/random.ts'
 
-const DELETED = Buffer.alloc(0)
+/** Instead of its bytes, once a file was deleted. */
+export const DELETED = Buffer.alloc(0)
 
 /** As which a file arrives. */
 const KINDS = ['new', 'new', 'new', 'new', 'old', 'half', 'altered', 'swapped'] as const
 
+export type Carried = [path: string, bytes: Buffer]
+
 /**
- * Carries the files of one shared folder between the computers' copies of it, as cloud programs do:
- * late, in any order, twice, in an old state, by half, or as a "conflicted copy".
+ * What cloud programs carry between the computers' copies of shared folders: late, in any order, twice, in an
+ * old state, by half, or as a "conflicted copy".
  */
-export class Cloud {
-  /** The copy of each computer. */
-  readonly roots: readonly string[]
-  /** Every state that each file has had, by path; empty once it was deleted. */
+export class CarriedFiles {
+  /** Every state that each file has had, by path. */
   readonly #states = new Map<string, Buffer[]>()
   /** What the cloud program of each computer last saw there. */
   readonly #seen: Map<string, Buffer>[]
 
-  constructor(roots: readonly string[]) {
-    this.roots = roots
-    this.#seen = roots.map(() => new Map())
-    for (const root of roots) mkdirSync(root, { recursive: true })
+  constructor(pcs: number) {
+    this.#seen = Array.from({ length: pcs }, () => new Map())
   }
 
-  /** Takes what a computer has written and deleted. Tells whether there was anything. */
-  upload(pc: number): boolean {
-    let isNew = false
-    const files = filesIn(this.roots[pc])
-    for (const path of new Set([...files, ...this.#seen[pc].keys()])) {
-      const isThere = files.includes(path)
-      const bytes = isThere ? readFileSync(join(this.roots[pc], path)) : DELETED
-      if (this.#seen[pc].get(path)?.equals(bytes)) continue
-      this.#seen[pc].set(path, bytes)
-      const states = this.#states.getOrInsertComputed(path, () => [])
-      if (states.at(-1)?.equals(bytes)) continue
-      states.push(bytes)
-      isNew = true
-    }
-    return isNew
+  /** Takes what a computer has now. Tells whether it is new. */
+  take(pc: number, path: string, bytes: Buffer): boolean {
+    if (this.#seen[pc].get(path)?.equals(bytes)) return false
+    this.#seen[pc].set(path, bytes)
+    const states = this.#states.getOrInsertComputed(path, () => [])
+    if (states.at(-1)?.equals(bytes)) return false
+    states.push(bytes)
+    return true
   }
 
-  /** Brings a computer some of what it doesn't have yet. Gives what was brought. */
-  deliver(pc: number, random: Random): string[] {
+  /** All that is there now. */
+  latest(): Carried[] {
+    return [...this.#states].flatMap(([path, states]): Carried[] =>
+      states.at(-1) === DELETED ? [] : [[path, states.at(-1)!]],
+    )
+  }
+
+  /** Its folders are as they were once, and whatever has come since comes again. */
+  goBack(pc: number, files: readonly Carried[]) {
+    this.#seen[pc] = new Map(files)
+  }
+
+  seenBy(pc: number): string[] {
+    return [...this.#seen[pc].keys()]
+  }
+
+  /** Some of what a computer doesn't have yet, and what is brought of it. */
+  some(pc: number, random: Random): { kind: string; file: Carried }[] {
     return [...this.#states].flatMap(([path, states]) => {
       const isNew = !this.#seen[pc].get(path)?.equals(states.at(-1)!)
       if (!random.chance(isNew ? 0.6 : 0.05)) return []
@@ -58,21 +66,61 @@ export class Cloud {
         swapped: () => random.pick([...this.#states.values()]).at(-1)!,
       }[kind]()
       const target = random.chance(0.05) ? path.replace('.', ' (conflicted copy).') : path
-      this.#put(pc, target, bytes)
-      return `${kind} ${target}`
+      this.#seen[pc].set(target, bytes)
+      return { kind, file: [target, bytes] }
+    })
+  }
+
+  /** All that a computer doesn't have yet. */
+  rest(pc: number): Carried[] {
+    return [...this.#states].flatMap(([path, states]): Carried[] => {
+      const latest = states.at(-1)!
+      if (this.#seen[pc].get(path)?.equals(latest)) return []
+      this.#seen[pc].set(path, latest)
+      return [[path, latest]]
+    })
+  }
+}
+
+/** Carries the files of one shared folder between the copies of it that lie on this disk. */
+export class Cloud {
+  /** The copy of each computer. */
+  readonly roots: readonly string[]
+  readonly #files: CarriedFiles
+
+  constructor(roots: readonly string[]) {
+    this.roots = roots
+    this.#files = new CarriedFiles(roots.length)
+    for (const root of roots) mkdirSync(root, { recursive: true })
+  }
+
+  /** Takes what a computer has written and deleted. Tells whether there was anything. */
+  upload(pc: number): boolean {
+    const files = filesIn(this.roots[pc])
+    return [...new Set([...files, ...this.#files.seenBy(pc)])]
+      .map((path) => {
+        const isThere = files.includes(path)
+        const bytes = isThere ? readFileSync(join(this.roots[pc], path)) : DELETED
+        return this.#files.take(pc, path, bytes)
+      })
+      .includes(true)
+  }
+
+  /** Brings a computer some of what it doesn't have yet. Gives what was brought. */
+  deliver(pc: number, random: Random): string[] {
+    return this.#files.some(pc, random).map(({ kind, file }) => {
+      this.#put(pc, file)
+      return `${kind} ${file[0]}`
     })
   }
 
   /** Everybody gets everything. */
   deliverAll(pc: number) {
-    for (const [path, states] of this.#states) {
-      if (!this.#seen[pc].get(path)?.equals(states.at(-1)!)) this.#put(pc, path, states.at(-1)!)
-    }
+    for (const file of this.#files.rest(pc)) this.#put(pc, file)
   }
 
-  #put(pc: number, path: string, bytes: Buffer) {
+  #put(pc: number, [path, bytes]: Carried) {
     const file = join(this.roots[pc], path)
-    this.#seen[pc].set(path, bytes)
     if (bytes === DELETED) return rmSync(file, { force: true })
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(`${file}.part`, bytes)

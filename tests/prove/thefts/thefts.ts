@@ -1,0 +1,165 @@
+import type { KitInput } from '../../../src/shared/schemas/kits.ts'
+import { Random } from '../../support/random.ts'
+import { shorten } from '../sync/shorten.ts'
+import { type Hands, join, PERSONAL, type Place, saveKit } from './buttons.ts'
+import { folderOf, Home, type Pc } from './home.ts'
+import { type Loot, type Person, type Scene, type Step, Story } from './story.ts'
+
+type Does = Step['does']
+type World = { home: Home; scenes: Scene[] }
+type Plot = { scene: Scene; loot: Loot; steps: Step[] }
+
+const HONEST_PCS: readonly Pc[] = ['desk', 'laptop', 'office', 'friend']
+const THIEF_DOES: readonly Does[] = [
+  ...Array<Does>(12).fill('press'),
+  ...(['offline', 'offline', 'online', 'online', 'set clock', 'put back'] as const),
+]
+
+type Proof = {
+  thefts: number
+  /** So many stories in which nothing is stolen. */
+  honest: number
+  /** So many are played side by side. */
+  worlds?: number
+  /** In how many ways they begin. */
+  scenes?: number
+}
+
+/**
+ * Somebody steals one of Ana's computers, perhaps with her kit, and presses whatever the screens offer, before
+ * she notices and afterwards. She does as the guide says, and her friend approves in good faith. In the end the
+ * thief reads nothing new, everybody else has what they had, and her last kit opens all that is hers. Gives how
+ * often the thief had put her out before she noticed, so that she had to begin anew.
+ */
+export async function proveThefts({ thefts, honest, worlds = 1, scenes = 4 }: Proof) {
+  let played = 0
+  let begunAnew = 0
+  async function playSome() {
+    const { home, scenes: begins } = await moveIn(scenes)
+    try {
+      while (played < thefts + honest) {
+        const seed = ++played
+        const plot = (seed > thefts ? plotHonest : plotTheft)(begins, seed)
+        const { failure, hasBegunAnew } = await playStory(home, plot)
+        if (hasBegunAnew) begunAnew++
+        if (!failure) continue
+        played = thefts + honest
+        throw new Error(`Story ${seed} fails.\n${failure.log.join('\n')}`, { cause: failure.error })
+      }
+    } finally {
+      await home.end()
+    }
+  }
+  await Promise.all(Array.from({ length: worlds }, playSome))
+  return begunAnew
+}
+
+function plotTheft(scenes: readonly Scene[], seed: number): Plot {
+  const random = new Random(seed)
+  const pc = random.pick<Pc>(['laptop', 'laptop', 'desk'])
+  const honest = HONEST_PCS.filter((other) => other !== pc)
+  const steps = (isLate: boolean, most: number) =>
+    Array.from({ length: Math.floor(random.next() * (most + 1)) }, () => {
+      if (random.chance(0.6)) return stepOf(random, THIEF_DOES, [pc, pc, pc, 'new'], isLate)
+      const does: Does[] = ['heed', 'heed', 'heed', 'sync', 'online', isLate ? 'rest' : 'offline']
+      return stepOf(random, does, honest, isLate)
+    })
+  return {
+    scene: random.pick(scenes),
+    loot: { pc, hasKit: random.chance(0.25) },
+    steps: [...steps(false, 7), ...steps(true, 8)],
+  }
+}
+
+function plotHonest(scenes: readonly Scene[], seed: number): Plot {
+  const random = new Random(seed)
+  const does: Does[] = ['press', 'press', 'press', 'heed', 'sync', 'offline', 'online', 'rest']
+  const steps = Array.from({ length: 8 }, () => stepOf(random, does, HONEST_PCS, false))
+  return { scene: random.pick(scenes), loot: null, steps }
+}
+
+function stepOf(random: Random, does: readonly Does[], pcs: readonly Pc[], isLate: boolean): Step {
+  const seed = Math.floor(random.next() * 2 ** 31)
+  return { does: random.pick(does), pc: random.pick(pcs), seed, isLate }
+}
+
+async function playStory(home: Home, { scene, loot, steps }: Plot, isShortened = true) {
+  let hasBegunAnew = false
+  const failureOf = async (fewer: readonly Step[]) => {
+    await home.goTo(scene.kept)
+    home.log.push(JSON.stringify({ ...scene.members, loot }))
+    const story = new Story(home, scene, loot)
+    try {
+      for (const step of fewer) if (!step.isLate) await story.take(step)
+      if (loot) await story.lockOut()
+      for (const step of fewer) if (step.isLate) await story.take(step)
+      await story.rest()
+      await story.check()
+      hasBegunAnew = story.hasBegunAnew
+      return null
+    } catch (error) {
+      return { error, log: [...home.log] }
+    }
+  }
+  const failure = await failureOf(steps)
+  if (!failure || !isShortened) return { failure, hasBegunAnew }
+  return { failure: (await shorten(steps, failure, failureOf)).failure, hasBegunAnew }
+}
+
+/** Ana has a library of her own and a team's, Band, with Bob in it; she is in his, Choir. */
+async function moveIn(most: number): Promise<World> {
+  const home = new Home()
+  const kits: Record<Person, KitInput[]> = { Ana: [], Bob: [] }
+  const places: Place[] = []
+  const at = (pc: Pc): Hands => ({ home, pc, places, kits: kits[pc === 'friend' ? 'Bob' : 'Ana'] })
+
+  async function found(pc: Pc, folder: string) {
+    const team =
+      folder !== 'Personal' && (await home.ask(pc, 'POST /libraries', {}, { name: folder }))
+    const id = team ? team.id : PERSONAL
+    home.names.set(id, folder)
+    await home.ask(pc, 'POST /libraries/:id/connect', { id }, { location: folderOf(folder) })
+    const kit = await home.ask(pc, 'GET /identity/pending-kit')
+    if (kit) await saveKit(at(pc), kit)
+    const invite = team && (await home.ask(pc, 'GET /libraries/:id/invite', { id }))
+    places.push({ id, folder, ...invite })
+    await home.sync(pc)
+  }
+  const scenes: Scene[] = []
+  /** Whoever belongs in a library asks to come in, and is let in. */
+  async function letIn(own: Pc[], inChoir = own) {
+    const [, band, choir] = places.map(({ id }) => id)
+    const members = { [PERSONAL]: own, [band]: [...own, 'friend'], [choir]: [...inChoir, 'friend'] }
+    const scene = { places, kits, members } as Omit<Scene, 'kept'>
+    await new Story(home, scene, null).rest()
+    scenes.push({ ...scene, kept: await home.keep() })
+  }
+
+  await home.goTo(null)
+  for (const pc of HONEST_PCS) {
+    const displayName = pc === 'friend' ? 'Bob' : 'Ana'
+    await home.ask(pc, 'PATCH /profile', {}, { displayName, deviceName: pc })
+  }
+  await found('desk', 'Personal')
+  await found('desk', 'Band')
+  await found('friend', 'Choir')
+  for (const pc of ['desk', 'friend'] as const) {
+    await home.sync(pc)
+    await join(at(pc), places[pc === 'desk' ? 2 : 1], { alreadyMember: false })
+  }
+  const begins = [
+    () => letIn(['desk', 'laptop']),
+    () => letIn(['desk', 'laptop'], ['desk', 'laptop', 'office']),
+    async () => {
+      await home.goTo(scenes[0].kept)
+      await letIn(['desk', 'laptop', 'office'])
+    },
+    async () => {
+      const { deviceId } = await home.look('office')
+      await home.ask('desk', 'POST /libraries/:id/approving-pc', { id: places[1].id }, { deviceId })
+      await letIn(['desk', 'laptop', 'office'])
+    },
+  ]
+  for (const begin of begins.slice(0, most)) await begin()
+  return { home, scenes }
+}
