@@ -4,8 +4,7 @@
  */
 
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
-import { readingKey } from '../../shared/text/readingKey.ts'
-import { extractVariableNames } from '../../shared/text/variables.ts'
+import { capitalsKey, extractVariableNames } from '../../shared/text/variables.ts'
 import { skillVariableNames } from '../../shared/text/variableUsage.ts'
 import { readAttachment } from '../library/attachments.ts'
 import { UNREADABLE } from '../storage/encryption.ts'
@@ -121,7 +120,7 @@ async function readEntries(
 function addNeeds(lists: Lists, wanted: Set<string>) {
   const { blocks, prompts, skillFiles, variables, folders } = lists
   const byId = new Map([...blocks, ...prompts, ...variables, ...folders].map((it) => [it.id, it]))
-  const variablesOf = Map.groupBy(variables, ({ name }) => readingKey(String(name)))
+  const variablesOf = Map.groupBy(variables, ({ name }) => capitalsKey(String(name)))
   const owned = Map.groupBy(blocks, ({ scopedToPromptId }) => scopedToPromptId)
   const files = Map.groupBy(skillFiles, ({ promptId }) => promptId)
   // A Set's loop also visits what is added to it meanwhile.
@@ -139,7 +138,7 @@ function addNeeds(lists: Lists, wanted: Set<string>) {
       ...((promptIds ?? []) as string[]),
       ...(owned.get(id) ?? []).map((block) => block.id),
       ...(files.get(id) ?? []).flatMap((file) => [file.id, file.linkedPromptId]),
-      ...names.flatMap((name) => variablesOf.get(readingKey(name)) ?? []).map(({ id }) => id),
+      ...names.flatMap((name) => variablesOf.get(capitalsKey(name)) ?? []).map(({ id }) => id),
       folderId,
       parentId,
     ]

@@ -20,6 +20,13 @@ for (const [query, text] of [
   ['ışık', 'IŞIK'],
   ['اهلا', 'أهلاً وسهلاً'],
   ['ＡＩ', 'AI助手'],
+  ['отчет', 'Отчёт за месяц'],
+  ['ещё', 'Еще раз'],
+  ['a full refund to', 'Never promise a **full refund** to anybody'],
+  ['a **full** refund', 'a full refund'],
+  ['run npm test now', 'Run `npm test` _now_'],
+  ['* One', '* One'],
+  ['my_var', 'Use __my_var__'],
 ] as const) {
   test(`"${query}" finds "${text}"`, () => assert.ok(matchesSearch(query, text)))
 }

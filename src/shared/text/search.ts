@@ -18,7 +18,7 @@ let lastQuery = { typed: '', wanted: '' }
 
 /** A search asks with one query for thousands of items. */
 export function normalizeQuery(query: string): string {
-  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: searched(query.trim()) }
+  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: searched(query).trim() }
   return lastQuery.wanted
 }
 
@@ -59,23 +59,30 @@ function onceForEach(look: (id: string) => boolean) {
   }
 }
 
-/** The block editor puts backslashes before signs, which nobody has typed: none of these counts. */
+/**
+ * The block editor puts backslashes before signs, which nobody has typed, and who reads a text sees no
+ * signs of bold, italic and code in it: none of these counts.
+ */
 function searched(text: string): string {
   const read = text.includes('\\') ? text.replace(/\\(?=[!-/:-@[-`{-~])/g, '') : text
-  return spelledAlike(readingKey(read))
+  return spelledAlike(readingKey(read.replace(FORMAT_SIGNS, '')))
 }
 
+/** Within a word, "_" is a letter like others. */
+const FORMAT_SIGNS = /[*`]+|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])/gu
+
 /**
- * In capitals, "ß" is "SS" and "ı" is "I", and many write no hamza on an alef. Such words may differ
- * as names, but who searches for one wants to see the other.
+ * In capitals, "ß" is "SS" and "ı" is "I"; many write no hamza on an alef, and "е" for "ё". Such words
+ * may differ as names, but who searches for one wants to see the other.
  */
 function spelledAlike(key: string): string {
-  return key.replace(/[ßıأإآ]/g, (letter) => OTHER_SPELLINGS.get(letter) ?? letter)
+  return key.replace(/[ßıёأإآ]/g, (letter) => OTHER_SPELLINGS.get(letter) ?? letter)
 }
 
 const OTHER_SPELLINGS = new Map([
   ['ß', 'ss'],
   ['ı', 'i'],
+  ['ё', 'е'],
   ['أ', 'ا'],
   ['إ', 'ا'],
   ['آ', 'ا'],

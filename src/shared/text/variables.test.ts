@@ -65,6 +65,14 @@ const resolved: [
   ['unknown tokens stay as written', '{{ Name }} {{NAME}}', {}, '{{ Name }} {{NAME}}', ['Name']],
   ['a name like a built-in one', '{{constructor}}', {}, '{{constructor}}', ['constructor']],
   ['the later of two spellings wins', '{{ÄB}}', { äb: '1', Äb: '2' }, '2', []],
+  ['capitals of a dotless i', '{{ALICI ADI}}', { 'alıcı adı': 'Ayşe' }, 'Ayşe', []],
+  [
+    'two names with the same capitals',
+    '{{SINIR}} {{sınır}}',
+    { sınır: '1', sinir: '2' },
+    '2 1',
+    [],
+  ],
   ['a name as it is spelled in the text goes first', '{{a}}', { a: '1', A: '2' }, '1', []],
   ['values are expanded', '{{a}}-{{b}}', { a: '<{{b}}>', b: 'x' }, '<x>-x', []],
   [

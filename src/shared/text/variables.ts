@@ -196,13 +196,24 @@ export function createVariableLookup(variables: VariableMap): VariableLookup {
   return lookupByName(known)
 }
 
-/** What is named just as in the text goes before what only reads the same. */
+/**
+ * What is named just as in the text goes before what only reads the same, and that before what is the
+ * same in capitals.
+ */
 export function lookupByName<Named>(
   named: Iterable<readonly [name: string, Named]>,
 ): (name: string) => Named | undefined {
   const exact = new Map(named)
-  const alike = new Map(Array.from(exact, ([name, it]) => [readingKey(name), it]))
-  return (name) => exact.get(name) ?? alike.get(readingKey(name))
+  const [alike, inCapitals] = [readingKey, capitalsKey].map(
+    (keyOf) => new Map(Array.from(exact, ([name, it]) => [keyOf(name), it])),
+  )
+  return (name) =>
+    exact.get(name) ?? alike.get(readingKey(name)) ?? inCapitals.get(capitalsKey(name))
+}
+
+/** In capitals, "ı" is "I", which reads like "i": "sınır" and "sinir" are two names, but one "SINIR". */
+export function capitalsKey(name: string): string {
+  return readingKey(name).replaceAll('ı', 'i')
 }
 
 /** The `unresolved` list of a text that uses these names, found without building it. */

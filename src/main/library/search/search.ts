@@ -8,6 +8,7 @@ import { type EntityType, PERSONAL_LIBRARY_ID, type UsedByPrompt } from '../../.
 import type { SearchQuery, SearchResult, SearchResults } from '../../../shared/schemas/search.ts'
 import { isSkillType, promptItemKind } from '../../../shared/text/categories.ts'
 import { readsTheSame } from '../../../shared/text/readingKey.ts'
+import { normalizeQuery } from '../../../shared/text/search.ts'
 import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 import { IN_JSON_IDS, type Libraries, NOT_BY_LIBRARY, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
@@ -84,7 +85,7 @@ function startSearch(search: LibrarySearch, libraries: readonly string[]): Searc
     search,
     libraries,
     kept,
-    textSearch: query.trim() === '' ? null : { query, libraries, kept },
+    textSearch: normalizeQuery(query) === '' ? null : { query, libraries, kept },
     unresolved:
       unresolvedVariables === undefined
         ? null

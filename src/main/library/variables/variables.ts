@@ -20,8 +20,8 @@ import {
   storedChoiceLabels,
   variableChoicesProblem,
 } from '../../../shared/text/choices.ts'
-import { readingKey } from '../../../shared/text/readingKey.ts'
-import { extractVariableNames } from '../../../shared/text/variables.ts'
+import { readingKey, readsTheSame } from '../../../shared/text/readingKey.ts'
+import { capitalsKey, extractVariableNames } from '../../../shared/text/variables.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { encryptString } from '../../storage/encryption.ts'
@@ -81,16 +81,16 @@ export function getVariablesNamed(
     ORDER BY name, rowid`)
   const found: LibraryVariable[] = []
   const asked = new Set<string>()
-  let keys = new Set(names.map(readingKey))
+  let keys = new Set(names.map(capitalsKey))
   while (keys.size > 0) {
     for (const key of keys) asked.add(key)
     const variables = read
       .all(...scope.params, JSON.stringify([...keys]))
-      .filter((row) => keys.has(readingKey(String(row.name))))
+      .filter((row) => keys.has(capitalsKey(String(row.name))))
       .map(rowToLibraryVariable)
     found.push(...variables)
     const inValues = variables.flatMap(({ value }) => extractVariableNames(value))
-    keys = new Set(inValues.map(readingKey)).difference(asked)
+    keys = new Set(inValues.map(capitalsKey)).difference(asked)
   }
   return found
 }
@@ -140,7 +140,9 @@ export function copyVariables(ids: readonly string[], libraryId: string) {
     .all(JSON.stringify(ids))
   withTransaction(db, () => {
     for (const variable of rows.map(rowToLibraryVariable)) {
-      if (variable.unreadable || getVariablesNamed([variable.name], libraryId).length > 0) continue
+      const { name, unreadable } = variable
+      const namesakes = getVariablesNamed([name], libraryId)
+      if (unreadable || namesakes.some((other) => readsTheSame(other.name, name))) continue
       createVariable(variable, libraryId)
     }
   })
