@@ -6,6 +6,7 @@ test('the last group of the code is enough, however it is typed', () => {
   for (const [typed, matches] of [
     ['U2GS', true],
     [' u2 gs', true],
+    ['ｕ２　ＧＳ', true],
     ['BY7F', false],
     ['', false],
   ] as const) {
