@@ -15,8 +15,10 @@ import {
 } from 'react'
 import { readText } from '../../shared/markdown/readText.ts'
 import { readingKey } from '../../shared/text/readingKey.ts'
+import { lookupByName } from '../../shared/text/variables.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
+import { isForShortcut } from '../foundation/controls/shortcutPress.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { LearnedWords } from './learnedWords.ts'
@@ -91,6 +93,7 @@ export function MarkdownRichEditor({
         'aria-multiline': 'true',
         'aria-placeholder': placeholder,
       },
+      handleDOMEvents: { keydown: (_: unknown, event: KeyboardEvent) => isForShortcut(event) },
     },
   }))
   const editor = useEditor({
@@ -180,7 +183,6 @@ function useKnownVariables(names: readonly string[]): KnownVariables | null {
     const asking = new Set(
       variables.filter(({ runtime }) => runtime).map(({ name }) => readingKey(name)),
     )
-    const known = allNames.split('\n').map(readingKey)
-    return new Map(known.map((name) => [name, asking.has(name)]))
+    return lookupByName(allNames.split('\n').map((name) => [name, asking.has(readingKey(name))]))
   }, [isOn, variables, allNames])
 }

@@ -1,6 +1,5 @@
 import type { Editor } from '@tiptap/core'
 import { memo, useEffect, useId, useRef } from 'react'
-import { readingKey } from '../../shared/text/readingKey.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { MENU, MENU_ROW } from '../foundation/controls/menuStyle.ts'
 import { Popover, PopoverAnchor, PopoverContent } from '../foundation/controls/Popover.tsx'
@@ -51,7 +50,7 @@ export const VariableSuggestions = memo((props: VariableSuggestionsProps) => {
             id={`${listId}-${index}`}
             name={name}
             isSelected={index === suggestion?.selectedIndex}
-            asks={known?.get(readingKey(name)) ?? false}
+            asks={known?.(name) ?? false}
             onPick={() => suggestion?.command(name)}
           />
         ))}

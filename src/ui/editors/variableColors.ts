@@ -1,12 +1,11 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
 import type { DecorationSet } from '@tiptap/pm/view'
-import { readingKey } from '../../shared/text/readingKey.ts'
 import { VARIABLE_TOKEN_RE, variableTokenName } from '../../shared/text/variables.ts'
 import { markParagraphs, type ParagraphMark } from './paragraphMarks.ts'
 
-/** Whether each variable asks for its value, by the key of its name. */
-export type KnownVariables = ReadonlyMap<string, boolean>
+/** Whether the variable that a name in the text means asks for its value; undefined: there is none. */
+export type KnownVariables = (name: string) => boolean | undefined
 
 const colors = new PluginKey<DecorationSet>('variableColors')
 
@@ -26,7 +25,7 @@ export function recolorVariables({ view, state }: Editor): void {
 function colorsIn(text: string, known: KnownVariables | null): ParagraphMark[] {
   if (!known) return []
   return Array.from(text.matchAll(VARIABLE_TOKEN_RE), ({ index, 0: token, 1: inner }) => {
-    const asks = known.get(readingKey(variableTokenName(inner)))
+    const asks = known(variableTokenName(inner))
     const kind = asks === undefined ? 'unknown' : asks ? 'asked' : 'value'
     return [index, index + token.length, { class: `variable-${kind}` }]
   })

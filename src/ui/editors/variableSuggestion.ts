@@ -1,7 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
-import { readingKey } from '../../shared/text/readingKey.ts'
+import { joinFields } from '../../shared/text/search.ts'
 
 const MOST_SUGGESTIONS = 8
 /**
@@ -87,9 +87,9 @@ function suggestionPlugin(
         if (next?.start === query?.start && next?.text === query?.text) return
         query = next
         selectedIndex = 0
-        const searched = readingKey(next?.text.trimStart() ?? '')
+        const searched = joinFields([next?.text.trimStart()])
         items = names()
-          .filter((name) => readingKey(name).includes(searched))
+          .filter((name) => joinFields([name]).includes(searched))
           .slice(0, MOST_SUGGESTIONS)
         show()
       },

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import {
+  comboFromEvent,
   isShortcutVisible,
   resolveAction,
   type ShortcutId,
@@ -8,6 +9,7 @@ import {
 import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../foundation/assistShortcut.ts'
 import { isEditableTarget, isForField } from '../foundation/controls/fieldKeys.ts'
 import { belongsToLayer, closeOffers, isComposing } from '../foundation/controls/openLayers.ts'
+import { isForShortcut, noteShortcutPress } from '../foundation/controls/shortcutPress.ts'
 import {
   MARKDOWN_FORMAT_ATTRIBUTE,
   MARKDOWN_FORMAT_EVENT,
@@ -43,20 +45,27 @@ export function useShortcuts() {
   const { customShortcuts, features } = useSettings().settings
   const { screens, screen: currentScreen, handleNavigate } = useNavigation()
 
-  const answerKey = useEffectEvent((event: KeyboardEvent) => {
+  function shortcutOf(event: KeyboardEvent): ShortcutId | null {
     const id = resolveAction(event, customShortcuts, isMac)
+    const isMeant = id && isShortcutVisible(id, features) && !isComposing(event)
+    return isMeant && !copiesSelected(event) ? id : null
+  }
+
+  const noteKey = useEffectEvent((event: KeyboardEvent) => {
+    const id = shortcutOf(event)
+    noteShortcutPress(id && actsOnTyping(id, event) ? event : null)
+  })
+
+  const answerKey = useEffectEvent((event: KeyboardEvent) => {
+    const id = shortcutOf(event)
     if (!id) return selectClickedText(event)
-    if (!isShortcutVisible(id, features) || isComposing(event)) return
     // Held down, it would go on in what the first press has opened or uncovered.
     if (event.repeat && id !== 'undo' && id !== 'redo') return keepFromBrowser(event)
     const format = FORMATS[id]
     if (format) return sendToEditor(event, MARKDOWN_FORMAT_ATTRIBUTE, MARKDOWN_FORMAT_EVENT, format)
     if (id === 'aiAssist') return sendToEditor(event, ASSIST_ATTRIBUTE, ASSIST_EVENT)
     if (id === 'save') closeOffers()
-    if (belongsToLayer(event)) {
-      if (id === 'save') saveInDialog()
-      return keepFromBrowser(event)
-    }
+    if ((id === 'save' && saveAround()) || belongsToLayer(event)) return keepFromBrowser(event)
     if (!shortcutDef(id).allowWhileEditing && isEditableTarget(event.target)) return
     act(id, event)
   })
@@ -71,13 +80,14 @@ export function useShortcuts() {
       if (screen.id !== currentScreen) (focusedLink() ?? focusedText())?.blur()
       handleNavigate(screen.id)
     } else if (id === 'cancelEdit') {
-      // It keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
+      // Escape keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
       // other shortcuts work.
       const isAnswered = callScreen(currentScreen, 'cancelEdit')
       const text = focusedText()
       // An editor of formatted text prevents the default of each Escape.
       const isTaken = event.defaultPrevented && !text?.isContentEditable
       if (!isAnswered && !isTaken) text?.blur()
+      if (event.key !== 'Escape') event.preventDefault()
     } else if (action) {
       event.preventDefault()
       callScreen(currentScreen, action)
@@ -88,9 +98,24 @@ export function useShortcuts() {
   }
 
   useEffect(() => {
-    window.addEventListener('keydown', answerKey)
-    return () => window.removeEventListener('keydown', answerKey)
+    const on = new AbortController()
+    window.addEventListener('keydown', noteKey, { capture: true, signal: on.signal })
+    window.addEventListener('keydown', answerKey, { signal: on.signal })
+    return () => on.abort()
   }, [])
+}
+
+/** Whether a shortcut does something with this key press where the person types. */
+function actsOnTyping(id: ShortcutId, { key }: KeyboardEvent): boolean {
+  // Escape is first for what the text itself has open.
+  if (!shortcutDef(id).allowWhileEditing || key === 'Escape') return false
+  if (id === 'aiAssist') return focusedEditor(ASSIST_ATTRIBUTE) !== null
+  return !FORMATS[id] || focusedEditor(MARKDOWN_FORMAT_ATTRIBUTE) !== null
+}
+
+/** The keys for "copy" do that wherever something is selected. */
+function copiesSelected(event: KeyboardEvent): boolean {
+  return comboFromEvent(event, isMac) === 'Ctrl+C' && Boolean(getSelection()?.toString())
 }
 
 /** Ctrl+A would mark every word in the window: it takes the text that was clicked, or nothing. */
@@ -106,12 +131,19 @@ function selectClickedText(event: KeyboardEvent) {
 
 /** What is open above the screen keeps a shortcut from acting; the browser has nothing to add. */
 function keepFromBrowser(event: KeyboardEvent) {
-  if (event.key !== 'Escape' && !isForField(event)) event.preventDefault()
+  const isLeft = event.key === 'Escape' || isForField(event)
+  if (!isLeft || isForShortcut(event)) event.preventDefault()
 }
 
-function saveInDialog() {
-  const dialog = document.activeElement?.closest('[role=dialog]')
-  dialog?.querySelector<HTMLElement>('[data-saves]')?.click()
+/** What is written in a dialog, or in a small form within the screen's, is saved by itself. */
+function saveAround(): boolean {
+  const around = document.activeElement?.closest(':is([role=dialog], form):has([data-saves])')
+  const button = around?.querySelector<HTMLButtonElement>('[data-saves]')
+  if (!button) return false
+  // Not by its button, which may be disabled: a form leads to what it lacks.
+  if (button.form) button.form.requestSubmit()
+  else button.click()
+  return true
 }
 
 function focusedLink(): HTMLElement | null {
@@ -130,8 +162,12 @@ function searchField(): HTMLElement | null {
 
 /** To the editor that has the focus, also in a dialog. */
 function sendToEditor(event: KeyboardEvent, attribute: string, name: string, detail?: unknown) {
-  const editor = document.activeElement?.closest(`[${attribute}]`)
+  const editor = focusedEditor(attribute)
   if (!editor) return
   event.preventDefault()
   editor.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+function focusedEditor(attribute: string): Element | null {
+  return document.activeElement?.closest(`[${attribute}]`) ?? null
 }

@@ -39,7 +39,7 @@ export function buttonVariants({ variant = 'default', size = 'default' }: Button
  * One that is disabled while it has the focus, mostly by its own click, keeps the keyboard there
  * and ignores it.
  * `busy`: its work is running; it keeps width, name and focus, and ignores clicks.
- * `saves`: in a dialog, the shortcut "Save" presses it.
+ * `saves`: in its dialog or form, the shortcut "Save" does what it does.
  */
 export function Button({
   variant,
