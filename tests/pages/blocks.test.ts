@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Block, Note } from '../../src/shared/items.ts'
+import type { Block, ExpectedOutput, Note } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
@@ -137,6 +137,64 @@ test('a block from its first word to the copied prompt', async (t) => {
     '<p>You write for Harbour Bikes. Be <strong>kind</strong>.</p>\n<ul>\n<li>Greet Bo &amp; Co</li>\n</ul>\n'
   // The browser makes a page of it.
   assert.equal(pasted.html, `<html><head></head><body>${rich}</body></html>`)
+})
+
+test('a result is saved where it is written, and with its block', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  const { keyboard } = page
+  const text = page.getByRole('textbox', { name: 'Text' })
+  const results = async () => {
+    const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+    const path = `/blocks/${body[0]?.id}/expected-outputs`
+    const { body: stored } = await backEnd.request<ExpectedOutput[]>('renderer', 'GET', path)
+    return stored.map(({ content }) => content)
+  }
+  async function write(result: string) {
+    await button(page, 'Add result').click()
+    await keyboard.type(result)
+    await page.getByLabel('AI Tool').fill('Tool')
+    await page.getByLabel('Model').fill('M1')
+  }
+
+  await button(page, 'Blocks').click()
+  await button(page, 'New block').first().click()
+  await keyboard.type('Tone')
+  await text.fill('Be calm.')
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await keyboard.type('one')
+  for (const lacking of ['AI Tool', 'Model']) {
+    await keyboard.press('Control+s')
+    await reaches(page, lacking)
+    await keyboard.type('x')
+  }
+  await keyboard.press('Control+s')
+  await page.getByText('Saves with this block.').waitFor()
+  await reaches(page, 'Add result')
+  await write('two')
+  await text.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  assert.deepEqual(await results(), ['two', 'one'])
+
+  await button(page, 'Expected Output (2)').click()
+  await write('three')
+  await keyboard.press('Control+s')
+  await reaches(page, 'Add result')
+  assert.equal((await results())[0], 'three')
+  await button(page, 'Edit block').click()
+  await keyboard.type(' Be kind.')
+  await button(page, 'Expected Output (3)').click()
+  await write('four')
+
+  // One that can't be saved keeps the form, with the caret where it was.
+  const refused = await holdAnswers(page, 'POST', '/**/expected-outputs')
+  await text.press('Control+s')
+  await refused.asked
+  refused.end('refuse')
+  await reaches(page, 'Model')
+  await text.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  assert.equal((await results())[0], 'four')
 })
 
 test('nothing is lost to a quick save or a slow one', async (t) => {

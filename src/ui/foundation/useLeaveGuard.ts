@@ -3,6 +3,7 @@ import { type DroppedText, dropText } from './state/droppedText.ts'
 import {
   addUnsavedForm,
   closeForm,
+  finishForms,
   guardForms,
   type LeaveQuestion,
   openForm,
@@ -17,6 +18,9 @@ const FIELDS = 'input, textarea, [contenteditable="true"], [role="combobox"]'
 export interface LeaveGuard {
   /** Does what takes all other forms of this screen away, once their text is settled. */
   guardOthers: (proceed: () => void) => void
+  /** The same for a save, which takes along what `finishOthers` can save. */
+  guardUnfinished: (proceed: () => void) => void
+  finishOthers: () => Promise<boolean>
   /** Closes this form, once its text is settled. */
   leave: () => void
   /** The text is saved: nobody is asked about it any more. */
@@ -35,18 +39,20 @@ interface FormDetails {
    * with one click when the form has gone without being saved or discarded.
    */
   text?: DroppedText | null
+  /** For a small form within another: see `UnsavedForm`. */
+  finish?: UnsavedForm['finish']
 }
 
 /** Enters a form in the frame's list, which asks its question before anything takes it away. */
 export function useLeaveGuard(
   hasEdits: boolean,
   question: LeaveQuestion,
-  { open = true, close = () => {}, text = null }: FormDetails = {},
+  { open = true, close = () => {}, text = null, finish = null }: FormDetails = {},
 ): LeaveGuard {
   const screen = useThisScreen()
   const [form] = useState<UnsavedForm>(() => ({ screen, question, close, text, focus() {} }))
   useLayoutEffect(() => {
-    Object.assign(form, { screen, question, close, text })
+    Object.assign(form, { screen, question, close, text, finish })
   })
   useLayoutEffect(() => openForm(form), [form])
   useLayoutEffect(() => {
@@ -63,10 +69,11 @@ export function useLeaveGuard(
     return () => settleForm(form)
   }, [form, isUnsaved])
 
+  const isOther = (other: UnsavedForm) => other !== form && other.screen === screen
   return {
-    guardOthers(proceed) {
-      guardForms((other) => other !== form && other.screen === screen, proceed)
-    },
+    guardOthers: (proceed) => guardForms(isOther, proceed),
+    guardUnfinished: (proceed) => guardForms((it) => isOther(it) && !it.finish, proceed),
+    finishOthers: () => finishForms(isOther),
     leave: () => closeForm(form),
     settle: () => settleForm(form),
     noteFocus({ currentTarget, target }) {

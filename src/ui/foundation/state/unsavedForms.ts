@@ -20,6 +20,8 @@ export interface UnsavedForm {
   close(): void
   /** Leads back to where the person was writing. */
   focus(): void
+  /** Saves it by itself, together with a form around it, and tells whether that worked; null while it can't be. */
+  finish?: (() => Promise<boolean>) | null
   /** What it holds, if that outlasts the form: short ones hold nothing worth it. */
   text?: DroppedText | null
   /** The text that the person let go of last. */
@@ -100,6 +102,16 @@ export function guardForms(isTaken: Leave['isTaken'], proceed: () => void) {
     for (const form of discarded) form.close()
     proceed()
   })
+}
+
+/** Saves those that can be saved by themselves. False: one of them wasn't, and says why. */
+export async function finishForms(isTaken: Leave['isTaken']): Promise<boolean> {
+  for (const form of [...unsaved].filter(isTaken)) {
+    if (!form.finish || (await form.finish())) continue
+    form.focus()
+    return false
+  }
+  return true
 }
 
 export function guardScreen(screen: ScreenId | null, proceed: () => void) {

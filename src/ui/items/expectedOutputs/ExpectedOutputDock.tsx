@@ -5,6 +5,7 @@ import { announce } from '../../foundation/announce.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { keepFocus } from '../../foundation/controls/keepFocus.ts'
 import { timeLabel } from '../../foundation/dates.ts'
 import { useOpener } from '../../foundation/state/droppedText.ts'
 import { PaneDock } from '../PaneDock.tsx'
@@ -85,7 +86,7 @@ export function ExpectedOutputDock({
         <div className="flex flex-wrap items-center gap-1">
           <Button
             // Gets the focus back from the form.
-            autoFocus={form === 'closed'}
+            ref={form === 'closed' ? keepFocus : undefined}
             variant="outline"
             size="row"
             onClick={() => setForm('open')}

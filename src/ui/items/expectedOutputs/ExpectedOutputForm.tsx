@@ -50,16 +50,22 @@ export function ExpectedOutputForm({
   }
   const { key, target, item } = again
   const held = { text, tool, model, file, item }
+  const hasContent = content !== '' || file !== null
+  const isReady = aiTool !== '' && aiModel !== '' && hasContent
+  const canSave = isReady && readOnlyReason === '' && !running
   const { settle, noteFocus } = useLeaveGuard(hasDraft, question, {
     text: { key, opener: key, target, held, what: 'Your result' },
+    finish: canSave ? save : null,
   })
-  const isReady = aiTool !== '' && aiModel !== '' && (content !== '' || file !== null)
-  const canSave = isReady && readOnlyReason === '' && !running
 
-  function save(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault()
-    if (!canSave) return
-    run(async () => {
+    if (canSave) return void save()
+    const lacking = [!hasContent, aiTool === '', aiModel === ''].indexOf(true)
+    form.current?.querySelectorAll<HTMLElement>('textarea, input')[lacking]?.focus()
+  }
+  function save() {
+    return run(async () => {
       const attachment = file && {
         filename: file.name,
         mimeType: file.type || 'application/octet-stream',
@@ -72,7 +78,7 @@ export function ExpectedOutputForm({
   }
 
   return (
-    <form ref={form} onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-3">
+    <form ref={form} onSubmit={submit} onFocusCapture={noteFocus} className="flex flex-col gap-3">
       <FieldError>{readOnlyReason}</FieldError>
       <Textarea
         autoFocus
@@ -99,7 +105,7 @@ export function ExpectedOutputForm({
         <Button variant="outline" size="sm" disabled={running} onClick={onClose}>
           Cancel
         </Button>
-        <Button type="submit" size="sm" disabled={!canSave}>
+        <Button type="submit" size="sm" saves={hasDraft || undefined} disabled={!canSave}>
           {running ? 'Saving…' : 'Save'}
         </Button>
       </div>

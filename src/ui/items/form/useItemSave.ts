@@ -23,9 +23,9 @@ interface ItemSave<Saved extends { id: string }> {
   finish: (saved: Saved, warning: string) => void
 }
 
-/** How every form saves its item: once, and never together with a half-written comment or result. */
+/** How every form saves its item: once, with a result that is written beside it, but no half-written one. */
 export function useItemSave(
-  { guardOthers, settle }: LeaveGuard,
+  { guardUnfinished, finishOthers, settle }: LeaveGuard,
   /** The problem where the back end has no sentence of its own. */
   otherwise?: string,
 ) {
@@ -47,6 +47,7 @@ export function useItemSave(
     finish,
   }: ItemSave<Saved>) {
     const saveAll = async () => {
+      if (!(await finishOthers())) return
       const saved = await send().catch(explainGone(word))
       // It exists: whatever fails from here on, another try would make a second one.
       const failedCount = (await held?.saveHeld(saved.id)) ?? 0
@@ -56,7 +57,7 @@ export function useItemSave(
       showSaved()
       finish(saved, failedCount > 0 ? formatHeldSaveFailureMessage(failedCount, word) : '')
     }
-    if (!running) guardOthers(() => run(saveAll))
+    if (!running) guardUnfinished(() => run(saveAll))
   }
   return { save, saving: running, justSaved, problem }
 }
