@@ -17,8 +17,10 @@ function Form() {
 }
 
 test('a text comes back to the form that was opened for it, and to none on another screen', () => {
+  dropText({ key: 'other', held: '', what: 'Another' })
   dropText({ key: 'values', held: 'typed', what: 'Your values', reopen() {} })
-  bringTextBack(droppedTexts()[0]!, () => {})
+  bringTextBack(droppedTexts()[1]!, () => {})
+  assert.deepEqual(droppedTexts(), [], 'a second click brings nothing in its place')
   assert.equal(renderToStaticMarkup(createElement(Form)), 'typed')
   leaveDroppedTexts('home')
   assert.equal(renderToStaticMarkup(createElement(Form)), 'empty')

@@ -30,6 +30,8 @@ export interface DroppedText {
 
 const CLOSED_FOR_MS = 3 * 24 * 60 * 60 * 1000
 
+const NONE: readonly DroppedText[] = []
+
 const listeners = new Set<() => void>()
 let dropped: readonly DroppedText[] = []
 /** Kept for the next start. */
@@ -48,9 +50,12 @@ export function offerTextsFromBefore(texts: readonly DroppedText[]) {
   setDropped([...texts.toReversed(), ...dropped])
 }
 
-/** The last one is to be offered first. */
+/**
+ * The last one is to be offered first. None while one is on its way back to its form: another would take
+ * its place.
+ */
 export function droppedTexts(): readonly DroppedText[] {
-  return dropped
+  return comingBack ? NONE : dropped
 }
 
 /** What the next start is to offer, besides what stands in forms; the first comes first. */
@@ -120,7 +125,9 @@ export function onDroppedText(listener: () => void): () => void {
 export function useReturnedText<Held>(key: string): Held | null {
   const [held] = useState(() => (comingBack?.key === key ? (comingBack.held as Held) : null))
   useEffect(() => {
-    if (comingBack?.key === key) comingBack = null
+    if (comingBack?.key !== key) return
+    comingBack = null
+    setDropped(dropped) // the others are offered again
   }, [key])
   return held
 }
