@@ -118,3 +118,22 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
   await keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Edit variable' }).waitFor({ state: 'detached' })
 })
+
+test('wide braces in a value become the usual ones as the last is typed', async (t) => {
+  const { page } = await openApp(t)
+  await button(page, 'Variables').click()
+  await button(page, 'New variable').first().click()
+  const value = page.getByLabel('Value', { exact: true })
+  await value.fill('前 後')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowRight')
+  for (const sign of '｛｛会社名｝｝') await page.keyboard.insertText(sign)
+  const shows = (text: string) =>
+    page.waitForFunction(
+      (text) => (document.activeElement as HTMLTextAreaElement).value === text,
+      text,
+    )
+  await shows('前{{会社名}} 後')
+  await page.keyboard.type('!')
+  await shows('前{{会社名}}! 後')
+})

@@ -15,6 +15,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Segments } from '../foundation/controls/Segments.tsx'
+import { variableBox } from '../foundation/controls/variableBraces.ts'
 import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
@@ -125,6 +126,7 @@ export function MarkdownDocEditor({
   return (
     <div
       ref={editor}
+      {...(variant === 'skill' && variableBox)}
       data-markdown-format-editor={canFormat ? '' : undefined}
       className={cn('flex flex-col gap-2', variant === 'document' && FILLS_PANE)}
     >

@@ -256,9 +256,9 @@ test('the keys of tables, lists and code', async (t) => {
   }
   await press('Enter')
   await keyboard.type('- one')
-  await press('Tab', 'Enter', 'Tab')
+  await press('Enter', 'Tab')
   await keyboard.type('two')
-  await press('Shift+Tab')
+  await press('Home', 'Shift+Tab', 'End')
   const list = '| a | b |\n| - | - |\n| 1 | 2 |\n\n- one\n- two'
   assert.equal(await storedText(page), list)
   await press('Enter', 'Enter')
@@ -266,11 +266,61 @@ test('the keys of tables, lists and code', async (t) => {
   await press('Enter', 'Tab')
   await keyboard.type('x')
   assert.equal(await storedText(page), `${list}\n\n\`\`\`\n  x`)
-  await press('Shift+Tab')
+  await press('Home', 'Shift+Tab')
   assert.equal(await storedText(page), `${list}\n\n\`\`\`\nx`)
   assert.ok(await isInText())
   await press('Shift+Tab')
   assert.equal(await isInText(), false, 'nothing was left to take back')
+})
+
+for (const [where, text, keys, stored] of [
+  ['behind the last entry', '- a\n- b', ['Tab'], null],
+  ['behind a nested one, backwards', '- a\n  - b', ['Shift+Tab'], null],
+  ['behind code, and before its fence', '```\nx\n```', ['Tab'], null],
+  ['before the fence', '```\nx\n```', ['Home', 'Tab'], null],
+  ['in a line of code', '```\nx y', ['ArrowLeft', 'Tab'], null],
+  ['with all of it selected', 'a\n\n```\nx\ny', ['Control+a', 'Tab'], null],
+  ['before an entry', '- a\n- b', ['Home', 'Tab'], '- a\n  - b'],
+  ['in the indent of code', '```\nx', ['Home', 'Tab', 'Tab'], '```\n    x'],
+  ['several entries', '- a\n- b\n- c', ['Shift+ArrowUp', 'Tab'], '- a\n  - b\n  - c'],
+  [
+    'several lines of code, with their fence',
+    '```\nx\ny\n```',
+    ['Shift+ArrowUp', 'Shift+ArrowUp', 'Tab'],
+    '```\n  x\n  y\n```',
+  ],
+] as const) {
+  test(`Tab ${stored ? 'indents' : 'goes on, and changes nothing'}: ${where}`, async (t) => {
+    const page = await open(t, text)
+    for (const key of keys) await page.keyboard.press(key)
+    assert.equal((await storedText(page)) ?? null, stored)
+    const isInText = await page.evaluate(() => document.activeElement!.matches('.text-editor'))
+    assert.equal(isInText, stored !== null)
+  })
+}
+
+test('wide braces become the usual ones as the last is typed', async (t) => {
+  const page = await open(t, 'old ｛｛a｝｝ ')
+  const { keyboard } = page
+  const type = async (text: string) => {
+    for (const sign of text) await keyboard.insertText(sign)
+  }
+  await type('｛｛会社名｝｝')
+  assert.equal(await storedText(page), 'old ｛｛a｝｝ {{会社名}}')
+  await keyboard.press('Control+z')
+  assert.equal(await storedText(page), 'old ｛｛a｝｝ ｛｛会社名｝｝')
+  await keyboard.press('Control+a')
+  await type('｛｛！メモ｝｝{{x｝｝')
+  await keyboard.press('Backspace')
+  assert.equal(await storedText(page), '{{!メモ}}{{x}')
+
+  // As an input method does it: the whole word at once.
+  await keyboard.press('Control+a')
+  const session = await page.context().newCDPSession(page)
+  const composed = { text: '｛｛顧客｝｝', selectionStart: 6, selectionEnd: 6 }
+  await session.send('Input.imeSetComposition', composed)
+  await session.send('Input.insertText', { text: composed.text })
+  await page.waitForFunction(() => (window as { storedText?: string }).storedText === '{{顧客}}')
 })
 
 test('Backspace and Delete join a text with a list’s', async (t) => {
@@ -292,6 +342,26 @@ test('a text that is cut and pasted is the same again', async (t) => {
   assert.equal(await storedText(page), '')
   await page.keyboard.press('Control+v')
   assert.equal(await storedText(page), text)
+})
+
+test('lists, tables and quotes run in the direction of their own words', async (t) => {
+  const table = '| שם | ערך |\n| - | - |\n| א | ב |'
+  const text = `Role: מתרגם\n\n1. ראשון\n   - API\n\n- one\n\n${table}\n\n> ציטוט\n\nסוף`
+  for (const [view, expected] of [
+    ['block', { ol: 'rtl', ul: 'ltr ltr' }],
+    ['preview', { ol: 'rtl', ul: 'ltr ltr', table: 'rtl', blockquote: 'rtl' }],
+    ['document', { ol: 'rtl', ul: 'ltr ltr', table: 'rtl', blockquote: 'rtl' }],
+  ] as const) {
+    const page = await open(t, text, view)
+    if (view === 'document') await page.getByRole('radio', { name: 'Preview' }).click()
+    for (const [tag, directions] of Object.entries(expected)) {
+      const found = page.locator(`main ${tag}`)
+      await found.first().waitFor()
+      const directionOf = (element: Element) => getComputedStyle(element).direction
+      const all = await Promise.all((await found.all()).map((it) => it.evaluate(directionOf)))
+      assert.equal(all.join(' '), directions, `${tag} in ${view}`)
+    }
+  }
 })
 
 test('a list has an entry for each selected line', async (t) => {

@@ -20,16 +20,16 @@ export const LineKeys = Extension.create({
       Enter: () => run(continueLines) || run(leaveTable),
       'Shift-Enter': () => run(insertBreak),
       'Mod-Enter': () => run(insertBreak),
-      Tab() {
-        if (run(indentCode)) return true
-        const isInList = listLevel(editor.state.selection) > 0
-        if (isInList) editor.commands.sinkListItem('listItem')
-        return isInList
-      },
-      // Where nothing is left to take back, it leaves the editor.
+      // Who goes through the window by keyboard must get past a text without changing it: only where
+      // lines begin, these two move them. Elsewhere, and where there is nothing to move, they go on.
+      Tab: () =>
+        run(indentCode) ||
+        (isAtEntries(editor.state.selection) && editor.commands.sinkListItem('listItem')),
       'Shift-Tab': () =>
         run(outdentCode) ||
-        (listLevel(editor.state.selection) > 1 && editor.commands.liftListItem('listItem')),
+        (isAtEntries(editor.state.selection) &&
+          listLevel(editor.state.selection) > 1 &&
+          editor.commands.liftListItem('listItem')),
       Backspace: () => run(joinWithListAbove),
       'Mod-Backspace': () => run(joinWithListAbove),
       Delete: () => run(joinWithTextBelow),
@@ -97,16 +97,28 @@ const outdentCode: Command = ({ tr, selection }, dispatch) => {
   return tr.docChanged
 }
 
-/** The lines of code that a selection touches; none when it is elsewhere. */
+/** The line of code that the caret stands at the beginning of, or several selected ones. */
 function codeLines(selection: Selection): { start: number; text: string }[] {
-  const { $from, $to } = selection
-  const { start, text, lineStart } = paragraphAround(selection)
-  if (!$from.sameParent($to) || !hasOpenFence(text.slice(0, lineStart))) return []
-  const lines = [{ start: start + lineStart, text: text.slice(lineStart) }]
-  for (let index = lineStart; index < $to.parentOffset; index += 1) {
-    if (text[index] === '\n') lines.push({ start: start + index + 1, text: text.slice(index + 1) })
+  const { $from, $to, empty } = selection
+  const { start, text, lineStart, caret } = paragraphAround(selection)
+  if (!$from.parent.isTextblock || !$from.sameParent($to)) return []
+  const lines: { start: number; text: string }[] = []
+  for (let index = lineStart; index <= $to.parentOffset; ) {
+    const line = text.slice(index).split('\n', 1)[0]
+    const end = index + line.length
+    // The fence itself is no code, and further in it might not close any.
+    const isCode = hasOpenFence(text.slice(0, index)) && hasOpenFence(text.slice(0, end))
+    if (isCode) lines.push({ start: start + index, text: line })
+    index = end + 1
   }
-  return lines
+  const isAtBeginning = empty && text.slice(lineStart, caret).trim() === ''
+  return isAtBeginning || lines.length > 1 ? lines : []
+}
+
+/** Whether the caret stands at the beginning of a list's entry, or several are selected. */
+function isAtEntries({ $from, $to, empty }: Selection): boolean {
+  if (!empty) return !$from.sameParent($to)
+  return $from.parentOffset === 0 && $from.index(-1) === 0
 }
 
 /**

@@ -7,6 +7,8 @@ import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import type { Layout } from '../../shared/markdown/textDocument.ts'
 import { writeText } from '../../shared/markdown/writeText.ts'
+import { withUsualBraces } from '../foundation/controls/variableBraces.ts'
+import { cachedPer } from '../foundation/longLists/cachedPer.ts'
 import { LineKeys } from './lineKeys.ts'
 import { Pasting } from './pasting/pasting.ts'
 import { plainNode } from './plainNode.ts'
@@ -151,6 +153,43 @@ const ListItem = Node.create({
   },
 })
 
+/** The marks of a list stand where its own words begin, whatever the text around it begins with. */
+const ListDirections = Extension.create({
+  name: 'listDirections',
+  addProseMirrorPlugins: () => [
+    new Plugin({ props: { decorations: ({ doc }) => listDirections(doc) } }),
+  ],
+})
+
+const listDirections = cachedPer((doc: PmNode) => {
+  const found: Decoration[] = []
+  doc.descendants((node, position) => {
+    const isList = node.type.name === 'bulletList' || node.type.name === 'orderedList'
+    // One without words has the direction of the text.
+    if (isList && /\p{L}/u.test(node.textContent)) {
+      found.push(Decoration.node(position, position + node.nodeSize, { dir: 'auto' }))
+    }
+    return !node.isTextblock
+  })
+  return DecorationSet.create(doc, found)
+})
+
+const VariableBraces = Extension.create({
+  name: 'variableBraces',
+  addInputRules: () => [
+    new InputRule({
+      find(text) {
+        const found = withUsualBraces(text)
+        return found && { index: text.length - found.token.length, text: found.token, data: found }
+      },
+      handler({ state, range, match }) {
+        state.tr.insertText(match.data?.usual, range.from, range.to)
+      },
+      undoable: false, // Backspace takes a letter
+    }),
+  ],
+})
+
 const UndoHistory = Extension.create({
   name: 'undoHistory',
   addProseMirrorPlugins: () => [history()],
@@ -205,6 +244,8 @@ export const richTextExtensions = [
   BulletList,
   OrderedList,
   ListItem,
+  ListDirections,
+  VariableBraces,
   UndoHistory,
   ShiftedKeys,
   Layouts,

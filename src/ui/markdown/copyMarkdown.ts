@@ -1,7 +1,8 @@
 import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
+import { blockHtml } from './blockMarkdown.ts'
 import { rememberCopy } from './lastCopy.ts'
-import { renderMarkdown } from './renderMarkdown.ts'
+import { sanitizeCopiedHtml } from './sanitize.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
 export async function copyMarkdownToClipboard(text: string): Promise<void> {
@@ -24,7 +25,8 @@ function markdownToClipboardHtml(text: string): string {
   return splitTextSections(text, true)
     .map(
       ({ text, blankLines }) =>
-        '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) + withHardSpaces(renderMarkdown(text)),
+        '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) +
+        withHardSpaces(sanitizeCopiedHtml(blockHtml(text))),
     )
     .join('')
 }

@@ -32,15 +32,32 @@ const DOCUMENT_RULES: Config = {
 }
 
 const blockPurifier = createPurifier()
-blockPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
-  const { attrName: name, attrValue: value } = attribute
-  const isOurs = value === 'runtime-slot' || value === 'block-header'
-  if (name === 'style' || (name === 'class' && !isOurs)) attribute.keepAttr = false
-})
+const copyPurifier = createPurifier()
+for (const purifier of [blockPurifier, copyPurifier]) {
+  purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
+    const { attrName: name, attrValue: value } = attribute
+    const isOurs = value === 'runtime-slot' || value === 'block-header'
+    if (name === 'style' || (name === 'class' && !isOurs)) attribute.keepAttr = false
+  })
+}
 const documentPurifier = createPurifier()
+
+// What has its marks or columns at one side runs in the direction of its own words, whatever the
+// text around it begins with.
+for (const purifier of [blockPurifier, documentPurifier]) {
+  purifier.addHook('afterSanitizeAttributes', (element) => {
+    const hasSides = element.matches(':is(ul, ol, table, blockquote, pre):not([dir])')
+    if (hasSides && /\p{L}/u.test(element.textContent)) element.setAttribute('dir', 'auto')
+  })
+}
 
 export function sanitizeBlockHtml(html: string): string {
   return blockPurifier.sanitize(html, BLOCK_RULES)
+}
+
+/** For other programs, which lay a text out by themselves. */
+export function sanitizeCopiedHtml(html: string): string {
+  return copyPurifier.sanitize(html, BLOCK_RULES)
 }
 
 export function sanitizeDocumentHtml(html: string): string {

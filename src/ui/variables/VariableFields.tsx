@@ -5,6 +5,7 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { variableBox } from '../foundation/controls/variableBraces.ts'
 import { dateLabel } from '../foundation/dates.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import type { NewPlace } from '../items/form/useNewPlace.ts'
@@ -128,6 +129,7 @@ function ValueField({ id, draft: { runtime, value }, onChange }: ValueFieldProps
     <div className="flex flex-col gap-1.5">
       <Label htmlFor={id}>{runtime ? 'Default value' : 'Value'}</Label>
       <Textarea
+        {...variableBox}
         id={id}
         rows={6}
         value={value}

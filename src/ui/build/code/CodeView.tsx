@@ -6,6 +6,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { variableBox } from '../../foundation/controls/variableBraces.ts'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { formatCode } from '../saving/blocksCode.ts'
@@ -95,6 +96,7 @@ function CodeEditor({ code, onChange, ownerPromptId }: CodeEditorProps) {
       <FieldError>{fault || problem}</FieldError>
       <Textarea
         autoFocus
+        {...variableBox}
         aria-label="Canvas code"
         spellCheck={false}
         value={code}

@@ -4,6 +4,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { variableBox } from '../../foundation/controls/variableBraces.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { skillDescriptionLimit } from './draft.ts'
 import type { FrontMatterState } from './frontMatter.ts'
@@ -40,6 +41,7 @@ export const FrontMatterCard = memo(
     return (
       <section
         aria-labelledby={`${id}-title`}
+        {...variableBox}
         className="@container shrink-0 rounded-card border bg-card"
       >
         <div className="flex flex-col gap-3 px-4 py-3">
