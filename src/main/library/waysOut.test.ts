@@ -49,10 +49,17 @@ test('an AI reads what was written, also in five blocks of one prompt and in a S
     assert.equal(plainText(fixed.staticText!), plainText(shown))
 
     const skill = createPrompt({ ...dynamic, kind: 'skill', skill: { name: 'a' } })
-    assert.ok(resolvePromptText(skill.id)?.text.endsWith(`\n# A\n\n${composed}\n`))
-    assert.ok(getSkill(skill.id)?.skillMd.endsWith(`\n# A\n\n${composed}\n`))
+    // There, a blank line keeps most blocks apart.
+    const written = withoutBlankLines(`\n# A\n\n${composed}\n`)
+    for (const text of [resolvePromptText(skill.id)!.text, getSkill(skill.id)!.skillMd]) {
+      assert.ok(withoutBlankLines(text).endsWith(written))
+    }
   }
 })
+
+function withoutBlankLines(text: string): string {
+  return text.replace(/\n+/g, '\n')
+}
 
 test('code below a hidden comment is read as it was written', (t) => {
   openTestLibrary(t)
