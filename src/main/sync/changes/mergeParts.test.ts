@@ -411,6 +411,22 @@ test('an import that leaves an item as it was takes back no change that is still
   assert.equal(getBlock(id, LIBRARY)?.content, 'late')
 })
 
+test('an import takes back what others wrote before it, also in a favorite', async (t) => {
+  await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old', favorite: true }, LIBRARY)
+  const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+  const row = getDb().prepare('SELECT * FROM blocks').get() as Record<string, string>
+  const block = made.find(({ payload }) => JSON.parse(payload).kind === 'block')!
+  const fromDan = byDan(block, '2020-01-02T00:00:00.000Z', { content: 'new' })
+  take(LIBRARY, [fromDan])
+  getDb().exec('DELETE FROM blocks')
+  insertRow(getDb(), 'blocks', row)
+  const imported = writeLines(LIBRARY, 'ana')
+  await openTestPc(t)
+  take(LIBRARY, [...made, fromDan, ...imported])
+  assert.equal(getBlock(id, LIBRARY)?.content, 'old')
+})
+
 for (const [wasRead, told] of [
   [false, 1],
   [true, 0],

@@ -20,7 +20,7 @@ import { isItemKind } from './kinds.ts'
 import { enqueueFirstRating } from './marks.ts'
 import { noteWrittenHere } from './movedEdits.ts'
 import { noteLeftOut } from './olderVersions.ts'
-import { forgetSavedAnew, hasNewParts, noteTimesSent, timesToSend } from './partTimes.ts'
+import { forgetSavedAnew, hasNewParts, hasParts, noteTimesSent, timesToSend } from './partTimes.ts'
 import type { ChangePayload, OutboxRow } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { seedRank } from './preferences.ts'
@@ -73,9 +73,11 @@ export function prepareChange(
   const isAsTold = rowHash === clock?.rowHash
   // Somebody else may have deleted meanwhile what was deleted and brought back here.
   const isRestored = wasRestored(db, libraryId, row)
-  const hasNews = setting ? hasNewEntries(db, setting) : hasNewParts(db, libraryId, id)
+  // A mark has the id of its item, whose parts are the item's own matter.
+  const isParted = hasParts(kind)
+  const hasNews = setting ? hasNewEntries(db, setting) : isParted && hasNewParts(db, libraryId, id)
   if (isAsTold && !isRestored && !hasNews && !isToBePutBack(db, libraryId, { kind, id })) {
-    forgetSavedAnew(db, libraryId, id)
+    if (isParted) forgetSavedAnew(db, libraryId, id)
     return 'done'
   }
   const seed = seedRank(payload.row, writer.approvedIn)
