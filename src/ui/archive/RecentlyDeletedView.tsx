@@ -41,7 +41,10 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
     setQuestion({
       ...purgeQuestion({
         count: targets.length,
-        hasTeamItems: targets.some(({ libraryId }) => libraryId !== PERSONAL_LIBRARY_ID),
+        // Of a library that isn't shared yet, nobody else has a copy.
+        hasTeamItems: targets.some(
+          ({ libraryId }) => libraryId !== PERSONAL_LIBRARY_ID && getLibrary(libraryId)?.location,
+        ),
         ...(isEverything && {
           everything: {
             hidden: targets.length - shownItems.filter(canActOn).length,

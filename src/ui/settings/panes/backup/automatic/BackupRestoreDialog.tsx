@@ -294,8 +294,8 @@ function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
             </>
           }
         >
-          This replaces everything in your personal library with this backup.{' '}
-          {!isSyncing && 'Anything you’ve added since then is lost. '}It can’t be undone.{' '}
+          This replaces everything in your personal library with this backup. Anything you’ve added
+          since then is lost{isSyncing && ', except blocks and prompts'}. It can’t be undone.{' '}
           <WhatElseGoes from="backup" />
         </Message>
       )}
