@@ -90,7 +90,7 @@ export interface ApiAnswers {
   'POST /blocks/:id/copy': Block
   'POST /blocks/:id/archive': Block
   'POST /blocks/:id/restore': Block
-  'POST /blocks/:id/move': MovedBlock
+  'POST /blocks/:id/move': MovedBlock & ToldToAi
   'GET /blocks/:id/versions': BlockVersion[]
   'GET /blocks/:id/namesakes': { id: string; name: string }[]
   'GET /blocks/:id/evaluation': EvaluationItem
@@ -112,7 +112,7 @@ export interface ApiAnswers {
   'POST /prompts/:id/copy': Prompt
   'POST /prompts/:id/archive': Prompt
   'POST /prompts/:id/restore': Prompt
-  'POST /prompts/:id/move': PromptMoveResult
+  'POST /prompts/:id/move': PromptMoveResult & { prompt: ToldToAi }
   'GET /prompts/:id/versions': PromptVersion[]
   'POST /prompts/:id/versions/:versionId/restore': PromptRestoreResult
   'GET /prompts/:id/namesakes': { id: string; name: string }[]

@@ -274,8 +274,9 @@ test('who has moved items to another library goes on with them, and with what we
   const use = openTools()
   const team = createLibrary({ name: 'Sales' }).id
   updateLibrary(team, { settings: { aiAppAccess: 'full' } })
-  const block = createBlock({ type: 'Role', name: 'A', content: 'Old' }).id
+  const block = createBlock({ type: 'Role', name: 'A', content: 'For {{team}}' }).id
   const blockRefs = [{ blockId: block, includeName: false, includeType: false }]
+  createVariable({ name: 'team', value: 'Sales' })
   const prompt = createPrompt({ ...written, saveMode: 'dynamic', blockRefs }).id
   const note = createNote('prompt', prompt, { content: 'Old' })!.id
   const content = 'New'
@@ -291,8 +292,10 @@ test('who has moved items to another library goes on with them, and with what we
       ['update_block', { id: block, content }],
       ['update_note', { id: note, content }],
     ] as const) {
-      const { text, isError } = await use(name, input)
+      const { text, isError, note = '' } = await use(name, input)
       assert.equal(isError, undefined, `${name}: ${text}`)
+      // The person's own variables stay behind.
+      if (name === 'move_to_library') assert.equal(note.includes('{{team}}'), libraryId === team)
     }
   }
   assert.deepEqual(getPrompt(prompt)?.tags, [team, 'local'])

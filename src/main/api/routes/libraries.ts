@@ -44,6 +44,7 @@ import {
   requireLibraryOf,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
+import { withUnfilled } from '../unfilled.ts'
 
 export const libraryRoutes = [
   route('GET', '/libraries', {}, () =>
@@ -75,14 +76,15 @@ export const libraryRoutes = [
     assertVisible(body.libraryId)
     const { libraryId, folderId, ...options } = body
     const block = moveBlock(id, libraryId, folderId, options) ?? notFound(NOT_FOUND.block)
-    return withBlockLibraryFields([block])[0]
+    return withUnfilled('block', withBlockLibraryFields([block])[0])
   }),
   route('POST', '/prompts/:id/move', { body: MovePromptInputSchema }, ({ id, body }) => {
     requireLibraryOf('prompt', id, NOT_FOUND.prompt)
     assertVisible(body.libraryId)
     const { libraryId, folderId, ...options } = body
     const moved = movePrompt(id, libraryId, folderId, options) ?? notFound(NOT_FOUND.prompt)
-    return { ...moved, prompt: withPromptLibraryFields([moved.prompt])[0] }
+    const [prompt] = withPromptLibraryFields([moved.prompt])
+    return { ...moved, prompt: withUnfilled('prompt', prompt) }
   }),
 
   route('POST', '/items/change', { body: ItemsChangeInputSchema }, ({ body }) => changeItems(body)),

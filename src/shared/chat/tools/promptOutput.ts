@@ -74,7 +74,9 @@ export function needsInputMessage(variables: readonly RuntimeVariable[]): string
 
 /** For the answer to a save: whoever uses the item would get the braces, or nothing in their place. */
 export function noteOnUnfilled(answer: string): string | null {
-  const { unresolvedVariables, name, value, runtime } = argumentsOf(parseJson(answer))
+  const saved = argumentsOf(parseJson(answer))
+  // A moved prompt comes with its blocks.
+  const { unresolvedVariables, name, value, runtime } = argumentsOf(saved.prompt ?? saved)
   const isEmptyVariable = value === '' && runtime === false
   const names = textsOf(isEmptyVariable ? [name] : unresolvedVariables)
   if (names.length === 0) return null
