@@ -27,6 +27,8 @@ for (const [query, text] of [
   ['run npm test now', 'Run `npm test` _now_'],
   ['* One', '* One'],
   ['my_var', 'Use __my_var__'],
+  ['{{ city }}', 'In {{city}}'],
+  ['{{city}}', 'In {{ city }}'],
 ] as const) {
   test(`"${query}" finds "${text}"`, () => assert.ok(matchesSearch(query, text)))
 }

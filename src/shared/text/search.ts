@@ -68,8 +68,8 @@ function searched(text: string): string {
   return spelledAlike(readingKey(read.replace(FORMAT_SIGNS, '')))
 }
 
-/** Within a word, "_" is a letter like others. */
-const FORMAT_SIGNS = /[*`]+|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])/gu
+/** Within a word, "_" is a letter like others. "{{ name }}" is filled in as "{{name}}" is. */
+const FORMAT_SIGNS = /[*`]+|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|(?<=\{\{) +| +(?=\}\})/gu
 
 /**
  * In capitals, "ß" is "SS" and "ı" is "I"; many write no hamza on an alef, and "е" for "ё". Such words
