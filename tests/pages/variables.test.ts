@@ -137,3 +137,19 @@ test('wide braces in a value become the usual ones as the last is typed', async 
   await page.keyboard.type('!')
   await shows('前{{会社名}}! 後')
 })
+
+test('a long name gives way to the values when the window gets narrow', async (t) => {
+  const { page } = await openApp(t, {
+    page: { viewport: { width: 1900, height: 800 } },
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/variables', {
+        ...{ name: 'what the customer has told us about their last bike', value: 'Red' },
+      }),
+  })
+  await button(page, 'Variables').click()
+  const name = await page.getByRole('columnheader', { name: 'Name' }).elementHandle()
+  // It keeps the width that it has once had.
+  await page.waitForFunction((cell) => cell!.style.minWidth && cell!.clientWidth > 400, name)
+  await page.setViewportSize({ width: 1000, height: 800 })
+  await page.waitForFunction((cell) => cell!.clientWidth < 300, name)
+})

@@ -101,7 +101,8 @@ function keepWidest(cell: HTMLTableCellElement) {
     const width = size?.borderBoxSize[0]?.inlineSize
     // The opening of a screen has no time for it.
     requestIdleCallback(() => {
-      cell.style.minWidth = `${width}px`
+      // Names got more in a wider window than there may be now.
+      cell.style.minWidth = `min(${width}px, max(17rem, 55cqw))`
     })
   })
   sizes.observe(cell)
