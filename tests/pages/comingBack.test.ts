@@ -93,6 +93,19 @@ test('"Back" leads to the page, the place and the filters that were left, and a 
   await item('Block 318').waitFor()
 })
 
+test('another page and another search begin at their top', async (t) => {
+  const { page } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  const row = (name: string) => main.locator('[data-row]').filter({ hasText: name })
+  await link(page, 'Build').click()
+  await row('Block 149').scrollIntoViewIfNeeded()
+  await main.getByRole('button', { name: 'Next page' }).click()
+  await isAt(row('Block 150'), 0)
+  await row('Block 199').scrollIntoViewIfNeeded()
+  await main.getByPlaceholder('Search…').fill('Block 2')
+  await isAt(row('Block 200'), 0)
+})
+
 test('Home is where it was left', async (t) => {
   const config = defaultWidgetConfig('recent')
   const homeWidgets = [0, 3].map((row) => ({

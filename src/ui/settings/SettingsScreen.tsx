@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useRef } from 'react'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { SettingsFocusProvider } from '../foundation/settings/settingsFocus.ts'
 import { getPane } from '../foundation/settings/settingsIndex.ts'
@@ -16,10 +16,6 @@ export function SettingsScreen() {
   const place = useSettingsPlace()
   const { pane, tabs, tab, focus, open } = place
   const content = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another content starts at its top
-  useLayoutEffect(() => {
-    content.current!.scrollTop = 0
-  }, [pane, tab])
   useKeptPlace(content, 'content', [pane, tab])
   useFoundRow(content, focus)
 

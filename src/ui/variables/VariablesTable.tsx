@@ -48,9 +48,7 @@ export function VariablesTable({ variables, useCounts, openId, ...acts }: Variab
         {table.sortedRows.length === 0 ? (
           <NoMatch table={table} />
         ) : (
-          // Each page is read from its top.
           <KeptScroller
-            key={table.page}
             name="list"
             list={table.shownList}
             className={cn('h-full select-none', TABLE_SCROLLER)}

@@ -32,15 +32,19 @@ export function useKeptPlace(
   const goal = useRef(0)
 
   useLayoutEffect(() => {
+    if (isSameList(latest.current, list)) return
     latest.current = list
+    goal.current = 0
+    if (scroller.current) scroller.current.scrollTop = 0
   })
   useLayoutEffect(() => {
+    const area = scroller.current
+    if (!area) return
     const left = kept.get(name) as Place | undefined
     goal.current = left && isSameList(left.list, latest.current) ? left.top : 0
-    return () => {
-      const top = goal.current || (scroller.current?.scrollTop ?? 0)
-      kept.set(name, { list: latest.current, top } satisfies Place)
-    }
+    const note = () => kept.set(name, { list: latest.current, top: area.scrollTop } satisfies Place)
+    area.addEventListener('scroll', note, { passive: true })
+    return () => area.removeEventListener('scroll', note)
   }, [kept, name, scroller])
 
   // After every drawing: what there is to scroll may come later than the screen.

@@ -99,17 +99,17 @@ function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: 
 /** Brings each new place to the top and gives it the keyboard, also the same one again. */
 function useShownPlace(location: HelpLocation) {
   const page = useRef<HTMLDivElement>(null)
+  useKeptPlace(page, 'page', [location])
   useLayoutEffect(() => {
     const area = page.current!
     const named = location.anchor && area.querySelector(`#${CSS.escape(location.anchor)}`)
     const target = named || area.querySelector('h1')
-    area.scrollTop = location.anchor && target ? topWithin(target, area) : 0
+    if (location.anchor && target) area.scrollTop = topWithin(target, area)
     if (target instanceof HTMLElement) {
       target.tabIndex = -1
       target.focus({ preventScroll: true })
     }
   }, [location])
-  useKeptPlace(page, 'page', [location])
   return page
 }
 

@@ -155,7 +155,6 @@ export function ArtifactBrowser({
           </div>
         )}
         <KeptScroller
-          key={`${list.view} ${list.page}`} // each page is read from its top
           name="list"
           list={[list.view, ...list.shownList]}
           // The last row can be scrolled above the bar.
