@@ -20,7 +20,7 @@ import { heldClock, readClock, writeClock } from './clocks.ts'
 import { readItemRow } from './columns.ts'
 import { forgetLeft, noteLeft, overruledMove } from './leaving.ts'
 import { keepOwnRating } from './marks.ts'
-import { waitingRow } from './outbox.ts'
+import { resend, waitingRow } from './outbox.ts'
 import { keepLeftBlocks } from './ownBlocks.ts'
 import { hasWordsAfter, heldTimes, oldest, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload, Heard } from './payload.ts'
@@ -57,6 +57,30 @@ export function noteWrittenHere(
   const moved = overruledMove(db, libraryId, payload)
   forgetLeft(db, libraryId, payload)
   if (moved) noteMovedEdit(db, libraryId, { kind, id }, moved)
+}
+
+/**
+ * The same for what somebody edited who can't write here any more: this computer sends it. `isOurs` is asked for
+ * the computers that edited an item and moved it.
+ */
+export function takeOverMovedEdits(
+  db: DatabaseSync,
+  libraryId: string,
+  isOurs: (editor: string, mover: string) => boolean,
+) {
+  const edited = db
+    .prepare(`
+      SELECT item_id AS key, device_id AS mover FROM sync_item_clock
+      WHERE library_id = ? AND kind = 'overruled'`)
+    .all(libraryId)
+  const items = edited.flatMap(({ key, mover }) => {
+    const [id, kind] = String(key).split(':') as [string, MovedItem['kind']]
+    const row = readItemRow(db, kind, id)
+    const isHere = row?.workspace_id === libraryId && row.deleted_at === null
+    const clock = isHere ? readClock(db, libraryId, kind, id) : null
+    return clock && isOurs(clock.deviceId, String(mover)) ? { kind, id } : []
+  })
+  if (items.length > 0) withTransaction(db, () => resend(db, libraryId, items))
 }
 
 /** Whoever moved an item away has brought it back since: then there is nothing to part. */

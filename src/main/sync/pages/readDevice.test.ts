@@ -279,6 +279,46 @@ test('of a computer that was lost, lines that never came are passed over', async
   assert.deepEqual([await sync(), names()], [[], 'a,dan'])
 })
 
+test('what somebody had read before the others gave up waiting for it, they send on', async (t) => {
+  const { danPc, sign, sync, written } = await openTestFolder(t)
+  const lines = ['a', 'b', 'c'].map((name) => danPc.add(folderChange(name, name)))
+  danPc.send()
+  await sync()
+  const sent = () => written().flatMap((page) => page.lines.map(({ payload }) => payload.id))
+  const before = sent().length
+  const behind = { seq: 3, hash: sHash(lines[2].s) }
+  sign([{ type: 'abandon-gap', deviceId: danPc.keys.deviceId, through: 2, behind }])
+  await sync()
+  assert.deepEqual(sent().slice(before).sort(), ['2', 'a', 'b', 'c'])
+  await sync()
+  assert.equal(sent().length, before + 4)
+})
+
+test('an edit of what was moved away stays as a copy, also when its author is gone', async (t) => {
+  const { danPc, lib, otherPc, sign, sync, written } = await openTestFolder(t)
+  const eva = newPerson()
+  sign([addMember(lib, eva, 'editor')])
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+  await sync()
+  const { payload, ts: first } = written()[0].lines.find((line) => line.payload.id === id)!
+  const inSeconds = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString()
+  danPc.add({ ...payload, op: 'delete', row: {} }, { ts: inSeconds(1) })
+  danPc.send()
+  const evaPc = otherPc(eva.pcs[0])
+  const ts = inSeconds(2)
+  const times = { changedAt: { others: first, text: ts }, changedFrom: { text: first } }
+  evaPc.add({ ...payload, ...times, row: { ...payload.row, content: 'Eva’s' } }, { ts })
+  evaPc.send()
+  await sync()
+  sign([{ type: 'remove-member', memberId: eva.memberId }])
+  await sync()
+  await sync()
+  assert.deepEqual(
+    getBlocks(TEAM).map(({ name, content }) => [name, content]),
+    [['b (edited while it was moved)', 'Eva’s']],
+  )
+})
+
 test('what a role doesn’t allow is applied once it does', async (t) => {
   const { danPc, dan, sign, sync } = await openTestFolder(t)
   const { memberId } = dan
