@@ -69,7 +69,8 @@ function captureKind(
     if (kind !== 'block' && kind !== 'prompt') return gone
     if (row) return { ...gone, heard: heardOf(db, libraryId, { kind, id }) }
     const textsSeen = textsSeenOf(db, libraryId, kind, id)
-    return textsSeen ? { ...gone, textsSeen } : gone
+    const leftAt = readClock(db, libraryId, 'left', `${id}:${kind}`)?.ts
+    return { ...gone, ...(textsSeen && { textsSeen }), ...(leftAt && { leftAt }) }
   }
   if (row.deleted_at && readClock(db, libraryId, 'left', `${id}:${kind}`)) {
     return emptyDelete(kind, id)

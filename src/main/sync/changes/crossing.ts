@@ -75,21 +75,28 @@ export function overruleDeletion(
   if (isMine) sendBelongings(db, libraryId, { kind, id })
 }
 
-/** Somebody has changed the prompt later than it was deleted. */
+/** Somebody has changed the prompt later than it was deleted, or put it back. */
 export function undoDeletion(
   db: DatabaseSync,
   libraryId: string,
-  { id }: ItemPayload,
+  { id, putBack }: ItemPayload,
   { ts: backAt }: ChangeMeta,
   { deleted_at: deletedAt, deleted_by: deletedBy }: Row,
 ) {
   if (typeof deletedAt !== 'string') return
   const isMine = deletedBy === thisDeviceId(db)
   if (!isMine && readClock(db, libraryId, 'left', `${id}:prompt`)) {
-    return keepLeftBlocks(db, libraryId, id)
+    keepLeftBlocks(db, libraryId, id)
+    if (!putBack) return
   }
-  const own = keepOwnBlocks(db, libraryId, id, deletedAt)
-  if (isMine) sendOwnBlocks(db, libraryId, own, backAt)
+  const own = keepOwnBlocks(db, libraryId, id, deletedAt).filter((blockId) => {
+    // Whoever was the last to write a block may have told that it went, too.
+    const isTeller =
+      isMine || readClock(db, libraryId, 'block', blockId)?.deviceId === thisDeviceId(db)
+    // What was taken away with the prompt would outlast it here once the two are parted.
+    return isTeller && (putBack || !readClock(db, libraryId, 'left', `${blockId}:block`))
+  })
+  sendOwnBlocks(db, libraryId, own, backAt)
 }
 
 /** A change that is older as a whole: of its parts, some may still be the newest. */

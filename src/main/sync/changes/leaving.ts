@@ -74,9 +74,10 @@ export function noteLeft(
   db: DatabaseSync,
   libraryId: string,
   what: 'left' | 'overruled',
-  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
-  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+  { kind, id, leftAt }: Pick<ChangePayload, 'kind' | 'id' | 'leftAt'>,
+  { ts: toldAt, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
 ) {
+  const ts = what === 'left' && leftAt ? leftAt : toldAt
   const key = `${id}:${kind}`
   const known = readClock(db, libraryId, what, key)
   // Its removal is told once more when somebody has restored it.

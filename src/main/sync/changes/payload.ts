@@ -52,6 +52,8 @@ export type ChangePayload = {
   textsSeen?: string[]
   /** It was moved to another library. */
   heard?: Heard
+  /** When it had left, as far as whoever deletes it knows: what is restored gets its id by that. */
+  leftAt?: string
 }
 
 /** What a computer had heard of an item that it moved away. */

@@ -22,6 +22,7 @@ import {
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { partMovedEdits } from './movedEdits.ts'
 import { putBackFrom } from './putBack.ts'
 import { readPayload } from './readPayload.ts'
 import { type Line, openTestPc, takeLine, writeLines } from './testPcs.ts'
@@ -65,6 +66,12 @@ function present() {
 for (const [what, dans, evas, expected] of [
   ['a text', edit('Dan’s'), {}, {}],
   ['a deletion', ({ block }) => deleteBlock(block, TEAM), {}, {}],
+  [
+    'a text and its deletion in one line',
+    ({ block }) => updateBlock(block, { content: 'Dan’s' }, TEAM) && deleteBlock(block, TEAM),
+    {},
+    {},
+  ],
   ['a comment', ({ note }) => updateNote(note, { content: 'Dan’s' }, TEAM), {}, {}],
   ['a deleted comment', ({ note }) => deleteNote(note, TEAM), {}, {}],
   [
@@ -233,4 +240,56 @@ test('it is undone also where somebody who hadn’t read it changes something el
   read(eva, writeLines(TEAM, 'ana'))
   const { content, tags } = getBlock(id, TEAM)!
   assert.deepEqual([content, tags], ['first', ['Fay']])
+})
+
+test('what was put back after somebody had taken it home stays where it is', async (t) => {
+  const [ana, dan, eva] = [await openTestPc(t), await openTestPc(t), await openTestPc(t)]
+  const read = (pc: () => void, lines: readonly Line[]) => {
+    pc()
+    for (const line of lines) takeLine(TEAM, line, 'me')
+  }
+  ana()
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+  const made = writeLines(TEAM, 'ana')
+  read(eva, made)
+  read(dan, made)
+  moveBlock(id, 'local')
+  const last = writeLines(TEAM, 'dan')
+  read(eva, last)
+  ana()
+  passOver(TEAM, last)
+  read(eva, writeLines(TEAM, 'ana'))
+  updateBlock(id, { tags: ['Eva'] }, TEAM)
+  writeLines(TEAM, 'eva')
+  partMovedEdits(getDb(), TEAM)
+  assert.deepEqual(
+    getBlocks(TEAM).map((block) => [block.id, block.name]),
+    [[id, 'b']],
+  )
+})
+
+test('a prompt that is put back has its own blocks, also one that somebody was just changing', async (t) => {
+  const [ana, dan, eva] = [await openTestPc(t), await openTestPc(t), await openTestPc(t)]
+  const read = (pc: () => void, lines: readonly Line[]) => {
+    pc()
+    for (const line of lines) takeLine(TEAM, line, 'me')
+    return writeLines(TEAM, 'me')
+  }
+  ana()
+  const blocks = [{ type: 'Role', name: 'own', content: 'first' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const labels = { name: 'p', description: '', tags: [] }
+  const { id, blockRefs } = createPromptFromCode({ ...labels, saveMode: 'dynamic', code }, TEAM)
+  const own = blockRefs![0].blockId
+  const made = writeLines(TEAM, 'ana')
+  read(eva, made)
+  updateBlock(own, { content: 'Eva’s' }, TEAM)
+  read(dan, made)
+  deletePrompt(id, TEAM)
+  const last = writeLines(TEAM, 'dan')
+  const changed = read(eva, last)
+  ana()
+  passOver(TEAM, last)
+  read(ana, read(eva, read(ana, changed)))
+  assert.equal(getBlock(own, TEAM)?.content, 'Eva’s')
 })

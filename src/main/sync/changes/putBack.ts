@@ -24,10 +24,10 @@ export function putBackFrom(
   payload: ChangePayload,
   { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
 ) {
-  const { kind, op } = payload
+  const { kind } = payload
   const passed = readPassed(db, libraryId, payload)
   const parts: Passed = passed?.parts ?? {}
-  if (hasParts(kind) && op !== 'delete') {
+  if (hasParts(kind)) {
     for (const [part, time] of sentTimes(kind, payload, { ts, deviceId })) {
       if (time.isNew && time.ts > (parts[part] ?? '')) parts[part] = time.ts
     }

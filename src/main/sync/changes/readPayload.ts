@@ -54,7 +54,7 @@ function readLeaving(decoded: unknown): ChangePayload | null {
   const { kind, op, id, row } = decoded
   if ((kind !== 'block' && kind !== 'prompt') || op !== 'delete' || !isSafeId(id)) return null
   if (!isPlainObject(row) || Object.keys(row).length > 0) return null
-  const { textsSeen } = decoded
+  const { textsSeen, leftAt } = decoded
   const isForever = Array.isArray(textsSeen) && textsSeen.every((text) => typeof text === 'string')
   const heard = readHeard(decoded.heard)
   return {
@@ -62,6 +62,7 @@ function readLeaving(decoded: unknown): ChangePayload | null {
     rowAbsent: true,
     ...(isForever && { textsSeen }),
     ...(heard && { heard }),
+    ...(typeof leftAt === 'string' && isChangeTime(leftAt) && { leftAt }),
     ...readPutBack(decoded),
   }
 }

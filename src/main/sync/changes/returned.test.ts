@@ -82,6 +82,26 @@ test('what was taken home and restored, more than once, is there once and with i
   }
 })
 
+test('it is there once also for those who hear from its restorer alone that it had left', async (t) => {
+  const ana = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'team')
+  const made = writeLines('team', 'ana')
+  const own = createPrompt(built('own', id))
+  // The taker was put out, and those lines count for nobody who hadn't read them.
+  await openTestPc(t)
+  take('team', made)
+  moveBlock(id, 'local')
+  const left = writeLines('team', 'dan')
+  await openTestPc(t)
+  take('team', [...made, ...left])
+  const back = restoreDeletedItem('block', id)!
+  const restored = writeLines('team', 'eva')
+  ana()
+  take('team', restored)
+  followReturned(getDb(), 'team')
+  assert.deepEqual([refsOf(own.id), getRecentlyDeleted(['team'])], [[back.id], []])
+})
+
 test('what names an item that was taken home while somebody edited it names the copy that stayed', async (t) => {
   const eva = await openTestPc(t)
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' }, 'team')
