@@ -166,4 +166,9 @@ test('what the pointer rests on says more, and covers no other name', async (t) 
     await page.mouse.move(0, 0)
     await hint.waitFor({ state: 'detached' })
   }
+  // There is little room for names.
+  await link(page, 'Build').click()
+  await main.getByRole('button', { name: 'Block 103', exact: true }).hover()
+  const hint = page.getByText('Double-click to add to the canvas').locator('..')
+  await hint.getByText('Block 103').waitFor()
 })

@@ -90,7 +90,10 @@ function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
           </div>
           <NameHint
             area={area}
-            textOf={() => `Double-click to add to the ${isSet ? 'prompt set' : 'canvas'}`}
+            textOf={(rowKey) => {
+              const name = palette.pageRows.find(({ key }) => key === rowKey)?.name
+              return `${name}\nDouble-click to add to the ${isSet ? 'prompt set' : 'canvas'}`
+            }}
           />
           {palette.sortedRows.length === 0 && (
             <p className="px-2 pt-1 text-text-3">{emptyMessage(isSet, palette.query)}</p>
