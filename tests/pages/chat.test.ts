@@ -315,7 +315,7 @@ test('a skill is picked by its name after a slash', async (t) => {
   await page.getByRole('button', { name: 'Skill' }).getByText('No skill').waitFor()
 })
 
-test('before the first message, the chat says what its skill lacks', async (t) => {
+test('the chat says what a chosen skill lacks, until something is sent', async (t) => {
   const { page, backEnd } = await openChat(t)
   const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/prompts', {
     ...{ name: 'Translate', description: 'Translates.', tags: [], saveMode: 'static' },
@@ -323,10 +323,18 @@ test('before the first message, the chat says what its skill lacks', async (t) =
   })
   const lookAgain = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await lookAgain()
-  await messageBox(page).fill('/trans')
-  await page.getByRole('option', { name: 'Translate Static Skill' }).click()
   const note = page.getByText('{{language}} has no value, so the AI reads it as written.')
-  await note.waitFor()
+  async function chooseSkill() {
+    await messageBox(page).fill('/trans')
+    await page.getByRole('option', { name: 'Translate Static Skill' }).click()
+    await note.waitFor()
+  }
+  await chooseSkill()
+  await page.keyboard.type('Hello')
+  await page.keyboard.press('Enter')
+  await note.waitFor({ state: 'detached' })
+  await button(page, 'New chat').click()
+  await chooseSkill()
   const variable = { name: 'language', value: 'French', runtime: true, hasDefault: true }
   await backEnd.request('renderer', 'POST', '/variables', variable)
   await lookAgain()

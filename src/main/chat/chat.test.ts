@@ -586,7 +586,9 @@ test('a chat follows its skill', async (t) => {
 
 test('a chat is named after its first message', async (t) => {
   const stage = await openChat(t)
-  await send(stage, 'Plan a trip')
+  const skill = { skillId: 'builtin:buildPrompt' }
+  await stage.api.call('renderer', `PATCH /chats/${stage.chat.id}`, skill)
+  await send(stage, '/build-a-prompt Plan a trip')
   await send(stage, 'Shorter')
   assert.equal((await open(stage)).title, 'Plan a trip')
 

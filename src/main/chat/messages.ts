@@ -32,10 +32,14 @@ export function addUserMessage(
   const db = getDb()
   return withTransaction(db, () => {
     const message = insertMessage(db, chatId, { role: 'user', content, promptId })
-    const chat = db.prepare('SELECT title FROM chat_conversations WHERE id = ?').get(chatId)
+    const chat = db
+      .prepare('SELECT title, skill_id FROM chat_conversations WHERE id = ?')
+      .get(chatId)
     if (readableText(chat?.title as string | undefined) === '') {
+      const typed = chat?.skill_id ? withoutSkill(content) : content
+      const text = promptId ? withoutHeaders(content) : typed
       db.prepare('UPDATE chat_conversations SET title = ? WHERE id = ?').run(
-        encryptString(deriveChatTitle(promptId ? withoutHeaders(content) : content)),
+        encryptString(deriveChatTitle(text)),
         chatId,
       )
     }
@@ -99,6 +103,11 @@ function storedToolCalls(calls: readonly ChatToolCall[]): string | null {
 /** A prompt's text without the lines over its blocks, such as "### TASK ###": all begin alike. */
 function withoutHeaders(text: string): string {
   return text.replace(/^(\S+) .+ \1$/gm, '').trim() || text
+}
+
+/** A message without the skill's "/name" before it, which stands beside the title. */
+function withoutSkill(text: string): string {
+  return text.replace(/^\/\S+\s+(?=\S)/, '')
 }
 
 /** The beginning of a message, cut at a word. */

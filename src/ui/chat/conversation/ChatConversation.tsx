@@ -53,7 +53,7 @@ export function ChatConversation(props: ChatConversationProps) {
         onGetLocalModel={hasLocalModel ? undefined : onOpenAiSettings}
       />
       <ChatMessages {...messages} focusMessageBox={() => messageBox.current?.focus()} />
-      <SkillNote chat={chat} skills={skills} />
+      <SkillNote key={chat.skillId} chat={chat} skills={skills} />
       <ChatComposer chat={chat} skills={skills} messageBox={messageBox} onSend={onSend} />
     </div>
   )

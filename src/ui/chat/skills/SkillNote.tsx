@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { listWords } from '../../../shared/text/listWords.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Message } from '../../foundation/controls/Message.tsx'
@@ -11,16 +12,18 @@ interface SkillNoteProps {
   skills: readonly SkillChoice[]
 }
 
-/** What isn't as the person may expect of the chat's skill, beside where they write. */
+/** What isn't as the person may expect of the skill they have chosen, until they send something. */
 export function SkillNote({ chat, skills }: SkillNoteProps) {
-  const { activeId, skillId } = chat
+  const { activeId, skillId, messages, loading } = chat
+  const [messagesBefore] = useState(messages.length)
   const state = skillState(skillId, skills)
   const names = useNamesWithoutValue(
     state.kind === 'chosen' && state.skill.group === 'skill' ? state.skill.id : null,
   )
   // A chat that has begun goes on without its skill.
   const isRefused = state.kind === 'missing' && activeId === null
-  if (!isRefused && names.length === 0) return null
+  const hasNews = names.length > 0 && !loading && messages.length === messagesBefore
+  if (!isRefused && !hasNews) return null
   return (
     <div className="shrink-0 px-5 pb-2">
       <Message kind="info" className="mx-auto max-w-180">
