@@ -23,11 +23,28 @@ export function diffParts(old: readonly string[], next: readonly string[]): Diff
   while (head < shorter && old[head] === next[head]) head += 1
   let tail = 0
   while (tail < shorter - head && old.at(-1 - tail) === next.at(-1 - tail)) tail += 1
+  const middle = diffMiddle(
+    old.slice(head, old.length - tail),
+    next.slice(head, next.length - tail),
+  )
   return [
     ...old.slice(0, head).map(same),
-    ...diffMiddle(old.slice(head, old.length - tail), next.slice(head, next.length - tail)),
-    ...old.slice(old.length - tail).map(same),
+    ...endingLate(middle, old.slice(old.length - tail).map(same)),
   ]
+}
+
+/** Of two full stops, the later came with its sentence: the last change ends where that does. */
+function endingLate(middle: readonly DiffLine[], tail: readonly DiffLine[]): DiffLine[] {
+  const parts = [...middle, ...tail]
+  let start = middle.findLastIndex(({ kind }) => kind === 'same') + 1
+  let end = middle.length
+  const isOneKind = new Set(middle.slice(start).map(({ kind }) => kind)).size === 1
+  while (isOneKind && parts[start]!.text === parts[end]?.text) {
+    ;[parts[start], parts[end]] = [parts[end]!, parts[start]!]
+    start += 1
+    end += 1
+  }
+  return parts
 }
 
 function diffMiddle(old: readonly string[], next: readonly string[]): DiffLine[] {

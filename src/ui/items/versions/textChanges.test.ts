@@ -23,6 +23,7 @@ for (const [what, before, after, expected] of [
     'To B\n\nStay\n\nBye!',
     'To (A)[B]\n\nStay\n\nBye[!]',
   ],
+  ['a word and a sentence', 'A, by noon. Be brief.', 'B, by noon.', '(A)[B], by noon.( Be brief.)'],
   ['two words of a line', 'A, or else B', 'C, or else D', '(A)[C], or else (B)[D]'],
   [
     'a sentence written anew',
