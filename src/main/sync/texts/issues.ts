@@ -330,7 +330,7 @@ function doubtfulPcNotice({ detail }: IssueAbout): IssueNotice {
   const remove = { intent: 'open-library', label: 'Remove that computer' }
   return {
     ...action('Is this your computer?', 'lost-device', [
-      dismiss('It’s mine'),
+      { intent: 'dismiss-issue', label: 'It’s mine' },
       ...(detail === 'own' ? [remove] : []),
     ]),
     guideAnchor: 'is-this-your-computer-after-a-theft',

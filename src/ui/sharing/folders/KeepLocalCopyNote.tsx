@@ -1,9 +1,10 @@
 import { cn } from '../../foundation/controls/cn.ts'
-import { folderName, keepLocalSteps, PROVIDER_NAMES } from './folderLabels.ts'
+import { folderName, isLibraryFolder, keepLocalSteps, PROVIDER_NAMES } from './folderLabels.ts'
 
 /** A folder that lies only online makes each sync wait for the cloud. */
 export function KeepLocalCopyNote({ path }: { path: string | null }) {
-  const named = path === null ? null : `“${folderName(path)}”`
+  // Of a whole cloud storage, nobody should keep every file here.
+  const named = path !== null && isLibraryFolder(path) ? `“${folderName(path)}”` : null
   return (
     <div className="rounded-card bg-press px-3 py-2.5 text-caption text-text-3">
       <h4 className="font-semibold text-text">

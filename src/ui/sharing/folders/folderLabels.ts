@@ -32,9 +32,16 @@ export function folderLabel(path: string): string {
   return above === undefined ? folderName(path) : `${folderName(path)}, in ${above}`
 }
 
+const LIBRARY_FOLDER = 'Brindlewick - '
+
 /** What the folder of a library is called. */
 export function libraryFolderName(libraryName: string): string {
-  return `Brindlewick - ${cleanFolderName(libraryName) || 'Library'}`
+  return `${LIBRARY_FOLDER}${cleanFolderName(libraryName) || 'Library'}`
+}
+
+/** False for the folder above one, which may be chosen in its place. */
+export function isLibraryFolder(path: string): boolean {
+  return folderName(path).startsWith(LIBRARY_FOLDER)
 }
 
 /** How to have a storage keep a whole folder on this computer; `folder` is what to call it. */

@@ -269,7 +269,7 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
     const { title, guide, body, buttons } = review()
     return (
       <>
-        <DialogStep title={title} description={library} />
+        <DialogStep title={title} description={!title.includes(library) && library} />
         {body}
         {elsewhere && (
           <>
