@@ -37,7 +37,7 @@ export function BulkActionBar({
           {label}
         </Button>
       ))}
-      <span className="mx-1 h-4 w-px bg-line-2" />
+      <span className="h-4 w-px bg-line-2" />
       <Button variant="ghost" size="sm" onClick={onClear}>
         {clearLabel}
       </Button>

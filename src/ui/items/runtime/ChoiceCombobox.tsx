@@ -95,7 +95,7 @@ export function ChoiceCombobox({
           onChange={(event) => type(event.target.value)}
           onKeyDown={answerKey}
           onBlur={() => setOpen(false)}
-          className="min-w-0 flex-1 outline-none"
+          className="min-w-0 flex-1 text-ellipsis outline-none"
         />
         {chosen?.label && (
           <span

@@ -146,7 +146,7 @@ export function ArtifactBrowser({
         className="relative min-h-0 flex-1"
       >
         {isSelecting && (
-          <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex justify-center *:pointer-events-auto">
+          <div className="pointer-events-none absolute inset-x-2 bottom-3 z-20 flex justify-center *:pointer-events-auto">
             <BulkActionBar
               count={selection.totalCount}
               actions={selection.bulkActions}
