@@ -17,13 +17,12 @@ export function SkillNote({ chat, skills }: SkillNoteProps) {
   const { activeId, skillId, messages, loading } = chat
   const [messagesBefore] = useState(messages.length)
   const state = skillState(skillId, skills)
-  const names = useNamesWithoutValue(
-    state.kind === 'chosen' && state.skill.group === 'skill' ? state.skill.id : null,
-  )
+  const isUnsent = !loading && messages.length === messagesBefore
+  const isOwn = state.kind === 'chosen' && state.skill.group === 'skill'
+  const names = useNamesWithoutValue(isUnsent && isOwn ? state.skill.id : null)
   // A chat that has begun goes on without its skill.
   const isRefused = state.kind === 'missing' && activeId === null
-  const hasNews = names.length > 0 && !loading && messages.length === messagesBefore
-  if (!isRefused && !hasNews) return null
+  if (!isRefused && names.length === 0) return null
   return (
     <div className="shrink-0 px-5 pb-2">
       <Message kind="info" className="mx-auto max-w-180">
