@@ -1,66 +1,53 @@
-import { useState } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
 import { counted } from '../../../shared/text/counted.ts'
-import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import { announce } from '../../foundation/announce.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
-import type { LibraryLists } from '../../foundation/state/libraryLists.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { type ArtifactEntry, entryRef, toEntries } from '../../library/entries/entries.ts'
+import { type ArtifactEntry, entryRef } from '../../library/entries/entries.ts'
 import { refusalMessage } from '../../library/entries/selection.ts'
+
+/** A tag, and what has it when the question is asked: what gets it later keeps it. */
+export interface TagDeletion {
+  tag: string
+  tagged: readonly ArtifactEntry[]
+}
 
 interface DeleteTagDialogProps {
   /** Null while nothing is asked. */
-  tag: string | null
+  deletion: TagDeletion | null
   onClose: () => void
 }
 
-/** Archived ones, too; of one library, or with null of all. */
-export function entriesWithTag(
-  tag: string,
-  lists: LibraryLists,
-  libraryId: string | null,
-): ArtifactEntry[] {
-  return toEntries(
-    [...lists.blocks, ...lists.archivedBlocks],
-    [...lists.prompts, ...lists.archivedPrompts],
-  ).filter(
-    ({ tags, data }) =>
-      tags.some((it) => readsTheSame(it, tag)) &&
-      (libraryId === null || data.libraryId === libraryId),
-  )
-}
-
 /** Takes a tag off everything that carries it: then there is no such tag any more. */
-export function DeleteTagDialog({ tag, onClose }: DeleteTagDialogProps) {
-  const { shown, round } = useLastShown(tag)
+export function DeleteTagDialog({ deletion, onClose }: DeleteTagDialogProps) {
+  const { shown, round } = useLastShown(deletion)
   if (shown === null) return null
-  return <Question key={round} tag={shown} open={tag !== null} onClose={onClose} />
+  return <Question key={round} {...shown} open={deletion !== null} onClose={onClose} />
 }
 
-function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose: () => void }) {
-  const lists = useAppData()
+interface QuestionProps extends TagDeletion {
+  open: boolean
+  onClose: () => void
+}
+
+function Question({ tag, tagged, open, onClose }: QuestionProps) {
+  const { reloadBlocks, reloadPrompts, reloadArchived } = useReloads()
   const { activeLibraryId, handleRemoveTag } = useAppFilters()
   const { libraryName, ownersOf } = useLibraries()
   const { run, running, problem } = useRequest()
-  // The question is about what has the tag when it is asked: what gets it later keeps it. Where the
-  // sidebar shows one library, the others keep theirs.
-  const [tagged] = useState(() => entriesWithTag(tag, lists, activeLibraryId))
   const countOf = (kind: EntityType) => tagged.filter((it) => it.kind === kind).length
   const { team, shares } = ownersOf(tagged.map(({ data }) => data))
 
   async function deleteTag() {
     const { failed } = await changeItems(tagged, entryRef, { type: 'removeTag', tag })
-    await Promise.all([lists.reloadBlocks(), lists.reloadPrompts(), lists.reloadArchived()]).catch(
-      () => {},
-    )
+    await Promise.all([reloadBlocks(), reloadPrompts(), reloadArchived()]).catch(() => {})
     if (failed.length > 0) throw new ApiError(refusalMessage(failed, tagged.length))
     announce('Deleted')
     handleRemoveTag(tag)

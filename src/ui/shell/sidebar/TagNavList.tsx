@@ -1,6 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { type MouseEvent, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { readingKey } from '../../../shared/text/readingKey.ts'
+import { hasTag } from '../../../shared/text/tags.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
@@ -10,8 +11,9 @@ import { clickTag, leaveGoneTags } from '../../foundation/state/appFilters.ts'
 import { useAppData, useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
+import { toEntries } from '../../library/entries/entries.ts'
 import { collectTags } from '../../library/entries/tags.ts'
-import { DeleteTagDialog, entriesWithTag } from './DeleteTagDialog.tsx'
+import { DeleteTagDialog, type TagDeletion } from './DeleteTagDialog.tsx'
 import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
 
@@ -49,7 +51,7 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
   const { activeTags, activeLibraryId, handleTagClick } = useAppFilters()
   const tellReadOnly = useTellReadOnly()
   const activeKeys = new Set([...activeTags].map(readingKey))
-  const [tagToDelete, setTagToDelete] = useState<string | null>(null)
+  const [deletion, setDeletion] = useState<TagDeletion | null>(null)
 
   function pick(tag: string, compound: boolean) {
     handleTagClick(tag, compound)
@@ -58,8 +60,16 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
   async function askToDelete(tag: string) {
     // The archived items lose the tag too, and may not have been read yet.
     await reloadArchived().catch(() => {})
-    const tagged = entriesWithTag(tag, latestLists(), activeLibraryId)
-    if (!tellReadOnly(tagged.map(({ data }) => data))) setTagToDelete(tag)
+    const { blocks, archivedBlocks, prompts, archivedPrompts } = latestLists()
+    // Where the sidebar shows one library, the others keep theirs.
+    const tagged = toEntries(
+      [...blocks, ...archivedBlocks],
+      [...prompts, ...archivedPrompts],
+    ).filter(
+      ({ tags, data }) =>
+        hasTag(tags, tag) && (activeLibraryId === null || data.libraryId === activeLibraryId),
+    )
+    if (!tellReadOnly(tagged.map(({ data }) => data))) setDeletion({ tag, tagged })
   }
 
   return (
@@ -77,7 +87,7 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
           )}
         </LineRun>
       </SidebarSection>
-      <DeleteTagDialog tag={tagToDelete} onClose={() => setTagToDelete(null)} />
+      <DeleteTagDialog deletion={deletion} onClose={() => setDeletion(null)} />
     </>
   )
 }, hasSameTags)
