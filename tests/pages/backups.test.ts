@@ -64,8 +64,6 @@ test('a backup brings everything back, also to a computer that has only folder a
 
 test('a library that has gone comes back from a backup, with the keys that were left', async (t) => {
   const dataFolder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
-  // What a back end was writing may come a moment after its end.
-  t.after(() => rmSync(dataFolder, { recursive: true, maxRetries: 9 }))
   const { request, stop } = await startBackEnd({ dataFolder })
   await request('renderer', 'POST', '/blocks', { type: 'Role', name: 'Editor', content: 'x' })
   const folder = join(dataFolder, 'backups')
@@ -76,6 +74,7 @@ test('a library that has gone comes back from a backup, with the keys that were 
   rmSync(join(dataFolder, 'brindlewick.db'))
 
   const { page, backEnd } = await openApp(t, { dataFolder, isFirstRun: true })
+  t.after(() => rmSync(dataFolder, { recursive: true })) // once the application has ended
   await page.getByText(/brindlewick\.db is missing/).waitFor()
   await page.getByRole('button', { name: 'Begin a new library' }).click()
   await page.getByRole('dialog').waitFor()

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import type { Block, Variable } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -42,8 +43,9 @@ for (const combo of ['Ctrl+Enter', 'Ctrl+B', 'Ctrl+Backspace', 'Ctrl+Shift+Enter
       const { body } = await backEnd.request<Variable[]>('renderer', 'GET', '/variables')
       return body[0]?.value
     }
-    while ((await saved()) === 'Ann and Bo');
-    assert.equal(await saved(), 'Ann and Bob')
+    await t.waitFor(async () => assert.equal(await saved(), 'Ann and Bob'), {
+      timeout: PATIENCE_MS,
+    })
   })
 }
 

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import type { Locator, Page } from 'playwright-core'
 import { defaultWidgetConfig } from '../../src/shared/home/widgets.ts'
 import type { Folder } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 async function fillLibrary({ request }: BackEnd) {
   const folder = await request<Folder>('renderer', 'POST', '/folders', {
@@ -29,13 +30,8 @@ const scrolled = (inside: Locator) =>
     return area?.scrollTop
   })
 
-async function isAt(inside: Locator, top: number) {
-  await inside.waitFor()
-  for (let tries = 0; tries < 50 && (await scrolled(inside)) !== top; tries++) {
-    await inside.evaluate(() => new Promise(requestAnimationFrame))
-  }
-  assert.equal(await scrolled(inside), top)
-}
+const isAt = (t: TestContext, inside: Locator, top: number) =>
+  t.waitFor(async () => assert.equal(await scrolled(inside), top), { timeout: PATIENCE_MS })
 
 test('"Back" leads to the page, the place and the filters that were left, and a new opening to the top', async (t) => {
   const { page } = await openApp(t, { prepare: fillLibrary })
@@ -70,7 +66,7 @@ test('"Back" leads to the page, the place and the filters that were left, and a 
     }
     await link(page, 'Back').click()
     await pageIs(2)
-    await isAt(last, top)
+    await isAt(t, last, top)
   }
 
   // From a folder, too, "Back" is one to the same place.
@@ -100,10 +96,10 @@ test('another page and another search begin at their top', async (t) => {
   await link(page, 'Build').click()
   await row('Block 149').scrollIntoViewIfNeeded()
   await main.getByRole('button', { name: 'Next page' }).click()
-  await isAt(row('Block 150'), 0)
+  await isAt(t, row('Block 150'), 0)
   await row('Block 199').scrollIntoViewIfNeeded()
   await main.getByPlaceholder('Search…').fill('Block 2')
-  await isAt(row('Block 200'), 0)
+  await isAt(t, row('Block 200'), 0)
 })
 
 test('Home is where it was left', async (t) => {
@@ -125,8 +121,8 @@ test('Home is where it was left', async (t) => {
   await item.click()
   await page.getByRole('region', { name: 'Block 310' }).waitFor()
   await link(page, 'Back').click()
-  await isAt(lowest, top)
-  await isAt(item, listTop)
+  await isAt(t, lowest, top)
+  await isAt(t, item, listTop)
 })
 
 test('"Delete" takes what is ticked', async (t) => {

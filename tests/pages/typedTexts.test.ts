@@ -3,11 +3,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Block, Prompt } from '../../src/shared/items.ts'
 import { type AppOptions, openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -19,18 +19,20 @@ const offered = (page: Page, what: string) =>
 async function openMortalApp(t: TestContext, prepare?: NonNullable<AppOptions['prepare']>) {
   const dataFolder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
   let app = await openApp(t, { dataFolder, ...(prepare && { prepare }) })
-  t.after(() => rmSync(dataFolder, { recursive: true }))
+  t.after(async () => {
+    await app.page.close()
+    await app.backEnd.stop()
+    rmSync(dataFolder, { recursive: true })
+  })
 
-  /** Waits until these words are kept; without any, until nothing is. */
-  async function untilKept(...words: string[]) {
-    for (;;) {
-      const { body } = await app.backEnd.request('renderer', 'GET', '/typed-texts')
-      const kept = JSON.stringify(body)
-      const isSo = words.length > 0 ? words.every((it) => kept.includes(it)) : !/held/.test(kept)
-      if (isSo) return
-      await wait(20)
-    }
+  async function areKept(words: readonly string[]) {
+    const { body } = await app.backEnd.request('renderer', 'GET', '/typed-texts')
+    const kept = JSON.stringify(body)
+    assert.ok(words.length > 0 ? words.every((it) => kept.includes(it)) : !/held/.test(kept), kept)
   }
+  /** Waits until these words are kept; without any, until nothing is. */
+  const untilKept = (...words: string[]) =>
+    t.waitFor(() => areKept(words), { timeout: PATIENCE_MS })
   return {
     untilKept,
     page: () => app.page,
