@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { problemSentence } from './api/problemSentence.ts'
+import { isSameList } from './isSameList.ts'
 
 interface Answered<Answer> {
   inputs: readonly unknown[]
@@ -35,7 +36,7 @@ export function useAnswer<Answer>(
     }
   }, [...inputs, round])
 
-  const current = answered && sameInputs(answered.inputs, inputs) ? answered : null
+  const current = answered && isSameList(answered.inputs, inputs) ? answered : null
   return {
     answer: current?.answer,
     problem: current?.problem ?? '',
@@ -43,8 +44,4 @@ export function useAnswer<Answer>(
     /** Asks again; the present answer stays until the new one is there. */
     reload: () => setRound((last) => last + 1),
   }
-}
-
-function sameInputs(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((value, index) => Object.is(value, b[index]))
 }

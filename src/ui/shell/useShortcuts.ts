@@ -131,8 +131,8 @@ function selectClickedText(event: KeyboardEvent) {
 
 /** What is open above the screen keeps a shortcut from acting; the browser has nothing to add. */
 function keepFromBrowser(event: KeyboardEvent) {
-  const isLeft = event.key === 'Escape' || isForField(event)
-  if (!isLeft || isForShortcut(event)) event.preventDefault()
+  const hasOtherUse = event.key === 'Escape' || isForField(event)
+  if (!hasOtherUse || isForShortcut(event)) event.preventDefault()
 }
 
 /** What is written in a dialog, or in a small form within the screen's, is saved by itself. */

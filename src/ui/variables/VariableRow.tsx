@@ -70,7 +70,7 @@ export function VariableRow({
           </>
         }
       >
-        <NameCell title={name} className="max-w-[max(17rem,55cqw)]">
+        <NameCell title={name} className="max-w-(--widest-name)">
           <span className="flex items-center gap-2">
             <button
               dir="auto"

@@ -256,8 +256,9 @@ export class ToolCall {
     if (result.isError) return result
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
     if (isReading) for (const item of this.#read.values()) this.#given.note(withWholeContent(item))
-    for (const item of itemsIn(parseJson(result.text))) this.#given.note(withWholeContent(item))
-    const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(result.text)
+    const answer = parseJson(result.text)
+    for (const item of itemsIn(answer)) this.#given.note(withWholeContent(item))
+    const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(answer)
     return note ? { ...result, note } : result
   }
 

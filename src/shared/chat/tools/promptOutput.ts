@@ -2,7 +2,6 @@
 // word, and always what to do next.
 
 import type { Prompt } from '../../items.ts'
-import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
 import type { PromptSetStepInfo, ResolvedPrompt } from '../../schemas/prompts.ts'
 import { PROMPT_KIND_WORDS } from '../../text/categories.ts'
@@ -73,8 +72,8 @@ export function needsInputMessage(variables: readonly RuntimeVariable[]): string
 }
 
 /** For the answer to a save: whoever uses the item would get the braces, or nothing in their place. */
-export function noteOnUnfilled(answer: string): string | null {
-  const saved = argumentsOf(parseJson(answer))
+export function noteOnUnfilled(answer: unknown): string | null {
+  const saved = argumentsOf(answer)
   // A moved prompt comes with its blocks.
   const { unresolvedVariables, name, value, runtime } = argumentsOf(saved.prompt ?? saved)
   const isEmptyVariable = value === '' && runtime === false

@@ -1,5 +1,6 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from 'react'
-import { isSameList, useKept } from './useKept.ts'
+import { isSameList } from '../isSameList.ts'
+import { useKept } from './useKept.ts'
 
 interface KeptScrollerProps extends Omit<ComponentProps<'div'>, 'ref'> {
   /** Unique on its screen. */

@@ -1,6 +1,7 @@
 import { type Folder, type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { readsTheSame } from '../../../shared/text/readingKey.ts'
+import { hasTag } from '../../../shared/text/tags.ts'
 
 /** What the sidebar limits the lists of every screen to. */
 export interface AppFilters {
@@ -83,8 +84,7 @@ export function leaveGoneTags(
   lastTags: readonly string[],
   tags: readonly string[],
 ): ReadonlySet<string> {
-  const isIn = (list: readonly string[], tag: string) => list.some((it) => readsTheSame(it, tag))
-  const gone = [...active].filter((tag) => isIn(lastTags, tag) && !isIn(tags, tag))
+  const gone = [...active].filter((tag) => hasTag(lastTags, tag) && !hasTag(tags, tag))
   return gone.length > 0 ? active.difference(new Set(gone)) : active
 }
 

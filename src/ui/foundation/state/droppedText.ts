@@ -88,7 +88,7 @@ export function bringTextBack(
     comingBack = text
     forgetDroppedTexts([text])
   }
-  const opener = openers.get(text.opener ?? text.key)
+  const opener = text.opener && openers.get(text.opener)
   if (!opener && text.target) return open(text.target, begin)
   begin()
   // What is in sight takes the place of nothing.
@@ -107,9 +107,7 @@ export function useOpener<Held>(name: string, open: (held: Held) => void) {
   useEffect(() => {
     const openIt = (held: unknown) => opener(held as Held)
     openers.set(name, openIt)
-    if (comingBack && (comingBack.opener ?? comingBack.key) === name) {
-      opener(comingBack.held as Held)
-    }
+    if (comingBack?.opener === name) opener(comingBack.held as Held)
     return () => {
       if (openers.get(name) === openIt) openers.delete(name)
     }

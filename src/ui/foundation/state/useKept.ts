@@ -23,7 +23,3 @@ export function useKeptState<Value>(name: string, first: () => Value) {
   }, [kept, name, value])
   return [value, (value: Value) => setHeld({ kept, value })] as const
 }
-
-export function isSameList(last: readonly unknown[], next: readonly unknown[]): boolean {
-  return last.length === next.length && last.every((value, index) => Object.is(value, next[index]))
-}

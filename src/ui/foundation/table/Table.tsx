@@ -32,7 +32,7 @@ export function Table({ selectAll, header, children }: TableProps) {
       role="grid"
       onFocus={showWhole}
       className={cn(
-        'w-full border-separate border-spacing-0 [--name-left:0px]',
+        'w-full border-separate border-spacing-0 [--name-left:0px] [--widest-name:max(17rem,55cqw)]',
         selectAll && '[--name-left:3rem]',
       )}
     >
@@ -102,7 +102,7 @@ function keepWidest(cell: HTMLTableCellElement) {
     // The opening of a screen has no time for it.
     requestIdleCallback(() => {
       // Names got more in a wider window than there may be now.
-      cell.style.minWidth = `min(${width}px, max(17rem, 55cqw))`
+      cell.style.minWidth = `min(${width}px, var(--widest-name))`
     })
   })
   sizes.observe(cell)

@@ -1,5 +1,6 @@
 import { startTransition } from 'react'
-import { isSameList, useKeptState } from '../state/useKept.ts'
+import { isSameList } from '../isSameList.ts'
+import { useKeptState } from '../state/useKept.ts'
 import { useStoredChoice } from '../useStoredChoice.ts'
 
 export const PAGE_SIZE_OPTIONS = [25, 50, 75, 100] as const

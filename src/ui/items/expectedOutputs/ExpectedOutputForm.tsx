@@ -61,6 +61,7 @@ export function ExpectedOutputForm({
   function submit(event: FormEvent) {
     event.preventDefault()
     if (canSave) return void save()
+    // In the order of the fields.
     const lacking = [!hasContent, aiTool === '', aiModel === ''].indexOf(true)
     form.current?.querySelectorAll<HTMLElement>('textarea, input')[lacking]?.focus()
   }

@@ -58,7 +58,7 @@ export function useTextSave<Stored, Typed>(
     message,
     type(next: Typed | null) {
       setTyped(next)
-      // What was wrong is perhaps just being mended.
+      // A problem stays in sight: it is perhaps just being mended.
       if (message?.kind === 'ok') say()
     },
     store,
