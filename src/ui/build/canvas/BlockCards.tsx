@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { useShownCount } from '../../foundation/longLists/useShownCount.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
 import type { Build, BuildChange } from '../composition/build.ts'
@@ -10,9 +10,7 @@ import { NewBlockCard } from './NewBlockCard.tsx'
 
 /** More than a window shows: when a long prompt is opened, these come first. */
 const FIRST_CARDS = 12
-/** How many follow at a time, so that nobody has to wait for them. */
 const MORE_CARDS = 20
-const IDLE_WITHIN_MS = 500
 
 interface BlockCardsProps {
   build: Build
@@ -31,7 +29,7 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
   const { activePrompt, buildKind, composition, newBlockDrafts } = build
   const { entries } = composition.state
   const isSkill = buildKind === 'skill'
-  const shownCount = useShownCount(entries.length)
+  const shownCount = useShownCount(entries.length, FIRST_CARDS, MORE_CARDS)
 
   return entries.slice(0, shownCount).map((entry, index) => {
     const { instanceId } = entry
@@ -72,17 +70,4 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
       />
     )
   })
-}
-
-/** Grows in idle moments. Once all cards are there, new ones come at once. */
-function useShownCount(total: number): number {
-  const [count, setCount] = useState(FIRST_CARDS)
-  useEffect(() => {
-    if (count === Number.POSITIVE_INFINITY) return
-    const next = count + MORE_CARDS
-    const show = () => setCount(next < total ? next : Number.POSITIVE_INFINITY)
-    const request = requestIdleCallback(show, { timeout: IDLE_WITHIN_MS })
-    return () => cancelIdleCallback(request)
-  }, [count, total])
-  return count
 }

@@ -1,7 +1,12 @@
 import { Message } from '../../foundation/controls/Message.tsx'
+import { useShownCount } from '../../foundation/longLists/useShownCount.ts'
 import type { useVersionHistory } from './useVersionHistory.ts'
 import { type AnyVersion, VersionCard } from './VersionCard.tsx'
 import { type TextOfVersion, VersionText } from './VersionText.tsx'
+
+/** Finding what changed in a long paragraph takes a while. */
+const FIRST_VERSIONS = 5
+const MORE_VERSIONS = 2
 
 interface VersionListProps<Version extends AnyVersion> {
   history: ReturnType<typeof useVersionHistory<Version>>
@@ -21,6 +26,7 @@ export function VersionList<Version extends AnyVersion>({
   labelOf,
   textOf,
 }: VersionListProps<Version>) {
+  const shownCount = useShownCount(versions?.length, FIRST_VERSIONS, MORE_VERSIONS)
   if (problem) return <Message kind="problem">{problem}</Message>
   if (!versions) return <p className="text-text-3">Loading…</p>
   if (versions.length === 0) return <p className="text-text-3">No versions captured yet.</p>
@@ -37,7 +43,7 @@ export function VersionList<Version extends AnyVersion>({
           Further saves will add more to restore from.
         </p>
       )}
-      {versions.map((version, index) => (
+      {versions.slice(0, shownCount).map((version, index) => (
         <VersionCard
           key={version.id}
           version={version}
