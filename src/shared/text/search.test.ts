@@ -26,12 +26,20 @@ for (const [query, text] of [
   ['a **full** refund', 'a full refund'],
   ['run npm test now', 'Run `npm test` _now_'],
   ['* One', '* One'],
+  ['see our site first', 'Please see [our **site**](https://example.com/a_b) first'],
+  ['[our site](https://example.com) first', 'See [our site](https://example.com) first'],
+  ['example.com/a_b', 'See [our site](https://example.com/a_b) first'],
+  ['run[name]', 'run[name](event)'],
   ['my_var', 'Use __my_var__'],
   ['{{ city }}', 'In {{city}}'],
   ['{{city}}', 'In {{ city }}'],
 ] as const) {
   test(`"${query}" finds "${text}"`, () => assert.ok(matchesSearch(query, text)))
 }
+
+test('a text with an endless row of signs is searched at once', () => {
+  for (const sign of '_ *[') assert.ok(matchesSearch('b', `a${sign.repeat(1_000_000)}b](`))
+})
 
 test('words are found in texts that stand one after the other, also across several', () => {
   const texts = new Map([

@@ -18,12 +18,17 @@ let lastQuery = { typed: '', wanted: '' }
 
 /** A search asks with one query for thousands of items. */
 export function normalizeQuery(query: string): string {
-  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: searched(query).trim() }
+  if (query !== lastQuery.typed)
+    lastQuery = { typed: query, wanted: searched(withoutAddresses(query)).trim() }
   return lastQuery.wanted
 }
 
 export function joinFields(fields: readonly Field[]): string {
-  return searched(fields.filter(Boolean).join(' '))
+  const text = fields.filter(Boolean).join(' ')
+  if (!text.includes('](')) return searched(text)
+  // Between the words that one reads, the address of a link would part them.
+  const addresses = Array.from(text.matchAll(WEB_LINK), ([, , address]) => address)
+  return searched([withoutAddresses(text), ...addresses].join(' '))
 }
 
 /**
@@ -59,6 +64,11 @@ function onceForEach(look: (id: string) => boolean) {
   }
 }
 
+/** With its words and its address. Others look too much like code. */
+const WEB_LINK = /\[([^[\]\n]+)\]\(((?:https?|mailto):[^()\s]+)\)/gi
+
+const withoutAddresses = (text: string) => text.replace(WEB_LINK, '$1')
+
 /**
  * The block editor puts backslashes before signs, which nobody has typed, and who reads a text sees no
  * signs of bold, italic and code in it: none of these counts.
@@ -68,8 +78,12 @@ function searched(text: string): string {
   return spelledAlike(readingKey(read.replace(FORMAT_SIGNS, '')))
 }
 
-/** Within a word, "_" is a letter like others. "{{ name }}" is filled in as "{{name}}" is. */
-const FORMAT_SIGNS = /[*`]+|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|(?<=\{\{) +| +(?=\}\})/gu
+/**
+ * Within a word, "_" is a letter like others. "{{ name }}" is filled in as "{{name}}" is. No endless row
+ * of underscores or spaces is read again from each of them.
+ */
+const FORMAT_SIGNS =
+  /[*`]+|(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])|(?<=\{\{) +| {1,9}(?=\}\})/gu
 
 /**
  * In capitals, "ß" is "SS" and "ı" is "I"; many write no hamza on an alef, and "е" for "ё". Such words
