@@ -6,6 +6,8 @@ const FIRST_PARTS = 4
 const BLANK_LINE_REM = 1.5
 /** In letters: a part gets this long only where a text has no place to cut it. */
 const ENDLESS = 100_000
+/** For a text whose lines can't each be asked for their direction. */
+export const endlessMark = ({ length }: string) => (length > ENDLESS ? '' : undefined)
 
 export interface MarkdownPart {
   markdown: string
@@ -40,7 +42,7 @@ const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => (
   <div
     className="markdown-part"
     data-block-section={blankLines === undefined ? undefined : ''}
-    data-endless={markdown.length > ENDLESS ? '' : undefined}
+    data-endless={endlessMark(markdown)}
     style={{
       ...(blankLines !== undefined && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
       ...(!isAlone && laidOutInSight(markdown.length)),

@@ -65,6 +65,7 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
       </header>
       <div
         ref={content}
+        dir="auto"
         className="max-h-72 overflow-y-auto px-3.5 py-2.5 text-body wrap-anywhere whitespace-pre-wrap"
       >
         {text}

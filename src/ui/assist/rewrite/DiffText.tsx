@@ -28,7 +28,9 @@ export function DiffText({
               {sign}
             </span>
             {kind !== 'same' && <span className="sr-only">{words[kind]}</span>}
-            <span className="min-w-0 wrap-anywhere">{text || ' '}</span>
+            <span dir="auto" className="min-w-0 wrap-anywhere">
+              {text || ' '}
+            </span>
           </p>
         )
       })}

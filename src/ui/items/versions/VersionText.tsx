@@ -3,6 +3,7 @@ import { cutText } from '../../../shared/cutText.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
+import { endlessMark } from '../../markdown/MarkdownParts.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { shortChanges, type TextPart, textChanges } from './textChanges.ts'
 
@@ -33,7 +34,11 @@ export function VersionText({ text, asWritten, before }: VersionTextProps) {
   function shown() {
     if (changes.length > 0) {
       return (
-        <p dir="auto" className={cn('whitespace-pre-wrap', !isOpen && 'line-clamp-8')}>
+        <p
+          dir="auto"
+          data-endless={endlessMark(whole)}
+          className={cn('whitespace-pre-wrap', !isOpen && 'line-clamp-8')}
+        >
           {(isOpen ? changes : shortChanges(changes)).map((part, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the parts never change their places
             <Part key={index} {...part} />
@@ -44,7 +49,7 @@ export function VersionText({ text, asWritten, before }: VersionTextProps) {
     const part = isOpen ? text : cutText(text, BEGINNING_LENGTH)
     const clamp = isOpen ? '' : 'line-clamp-3'
     return asWritten ? (
-      <p dir="auto" className={`whitespace-pre-wrap ${clamp}`}>
+      <p dir="auto" data-endless={endlessMark(part)} className={`whitespace-pre-wrap ${clamp}`}>
         {part}
       </p>
     ) : (
