@@ -192,17 +192,23 @@ test('a result is saved where it is written, and with its block', async (t) => {
   await refused.asked
   refused.end('refuse')
   await reaches(page, 'Model')
+  const slow = await holdAnswers(page, 'POST', '/**/expected-outputs')
+  await keyboard.press('Control+s')
+  await slow.asked
   await text.press('Control+s')
+  slow.end('answer')
   await button(page, 'Edit block').waitFor()
   assert.equal((await results())[0], 'four')
 })
 
 test('nothing is lost to a quick save or a slow one', async (t) => {
   const { page, backEnd } = await openApp(t, {
-    prepare: (backEnd) =>
-      backEnd.request('renderer', 'POST', '/blocks', {
-        ...{ name: 'Tone', type: 'Role', content: 'Be calm.', tags: [] },
-      }),
+    async prepare({ request }) {
+      const tone = { name: 'Tone', type: 'Role', content: 'Be calm.', tags: [] }
+      await request('renderer', 'POST', '/blocks', tone)
+      const other = { name: 'Other', description: '', tags: ['voices'], saveMode: 'static' }
+      await request('renderer', 'POST', '/prompts', { ...other, staticText: 'x' })
+    },
   })
   await button(page, 'Blocks').click()
   await button(page, 'Tone').click()
@@ -211,6 +217,7 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await tags.fill('half a')
   await page.keyboard.press('Escape') // takes back the tag alone, and not the form
   await tags.fill('voice')
+  await page.getByRole('option', { name: 'voices' }).waitFor()
   await page.keyboard.press('Control+s')
   await button(page, 'Edit block').waitFor()
   const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')

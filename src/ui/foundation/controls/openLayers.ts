@@ -19,7 +19,8 @@ export function addOpenLayer(layer: OpenLayer): () => void {
   openLayers.add(layer)
   return () => {
     openLayers.delete(layer)
-    closingEvent = globalThis.event
+    // The press that saves may have taken what was typed, and so closed what was offered for it.
+    if (!layer.giveWay) closingEvent = globalThis.event
   }
 }
 

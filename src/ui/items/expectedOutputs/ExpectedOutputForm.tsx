@@ -40,6 +40,7 @@ export function ExpectedOutputForm({
   const [model, setModel] = useState(begun.model)
   const [file, setFile] = useState(begun.file)
   const { run, running, problem } = useRequest('Could not save.')
+  const lastSave = useRef(Promise.resolve(false))
   const form = useStill<HTMLFormElement>(running)
   const [content, aiTool, aiModel] = [withoutBlankLines(text), tool.trim(), model.trim()]
   const hasDraft = [content, aiTool, aiModel].some((text) => text !== '') || file !== null
@@ -52,7 +53,7 @@ export function ExpectedOutputForm({
   const held = { text, tool, model, file, item }
   const hasContent = content !== '' || file !== null
   const isReady = aiTool !== '' && aiModel !== '' && hasContent
-  const canSave = isReady && readOnlyReason === '' && !running
+  const canSave = isReady && readOnlyReason === ''
   const { settle, noteFocus } = useLeaveGuard(hasDraft, question, {
     text: { key, opener: key, target, held, what: 'Your result' },
     finish: canSave ? save : null,
@@ -66,16 +67,19 @@ export function ExpectedOutputForm({
     form.current?.querySelectorAll<HTMLElement>('textarea, input')[lacking]?.focus()
   }
   function save() {
-    return run(async () => {
-      const attachment = file && {
-        filename: file.name,
-        mimeType: file.type || 'application/octet-stream',
-        dataBase64: await readFileAsBase64(file),
-      }
-      await onSubmit({ content, aiTool, aiModel, attachment })
-      settle()
-      onClose()
-    })
+    // Who saves the item meanwhile waits for the same.
+    if (!running) lastSave.current = run(send)
+    return lastSave.current
+  }
+  async function send() {
+    const attachment = file && {
+      filename: file.name,
+      mimeType: file.type || 'application/octet-stream',
+      dataBase64: await readFileAsBase64(file),
+    }
+    await onSubmit({ content, aiTool, aiModel, attachment })
+    settle()
+    onClose()
   }
 
   return (
@@ -106,7 +110,12 @@ export function ExpectedOutputForm({
         <Button variant="outline" size="sm" disabled={running} onClick={onClose}>
           Cancel
         </Button>
-        <Button type="submit" size="sm" saves={hasDraft || undefined} disabled={!canSave}>
+        <Button
+          type="submit"
+          size="sm"
+          saves={hasDraft || undefined}
+          disabled={!canSave || running}
+        >
           {running ? 'Saving…' : 'Save'}
         </Button>
       </div>

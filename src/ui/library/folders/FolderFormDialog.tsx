@@ -76,7 +76,7 @@ function FolderFormFields({ folder, onSubmit, onClose }: FolderFormFieldsProps) 
       </div>
       {isNew && libraries.length > 1 && <LocationField place={place} onChange={setPlace} />}
       <DialogFooter>
-        <Button type="submit" disabled={trimmedName === ''} busy={running}>
+        <Button type="submit" saves disabled={trimmedName === ''} busy={running}>
           {isNew ? 'Create' : 'Rename'}
         </Button>
       </DialogFooter>
