@@ -2,8 +2,8 @@ import { type KeyboardEvent, memo, useState } from 'react'
 import type { ListedPrompt } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
-import { isComposing } from '../foundation/controls/openLayers.ts'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
+import { isForOthers } from '../foundation/controls/shortcutPress.ts'
 import { ApplyButton } from '../items/form/ApplyButton.tsx'
 import { HeaderMarks } from '../items/form/ItemMarks.tsx'
 import { promptToEntry } from '../library/entries/entries.ts'
@@ -47,7 +47,7 @@ export const DocumentHeader = memo(
       onSave(leaves)
     }
     function goOn(event: KeyboardEvent) {
-      if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+      if (event.key !== 'Enter' || isForOthers(event)) return
       event.preventDefault()
       onGoOn()
     }

@@ -5,7 +5,7 @@ import {
   MAX_VARIABLE_CHOICE_LENGTH,
 } from '../../shared/text/choices.ts'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
-import { isComposing } from '../foundation/controls/openLayers.ts'
+import { isForOthers } from '../foundation/controls/shortcutPress.ts'
 import type { ChoiceRow } from './choiceRows.ts'
 
 export type RowPart = 'label' | 'value' | 'up' | 'down' | 'remove'
@@ -43,7 +43,7 @@ export function ChoiceFields({
   onEnter,
 }: ChoiceFieldsProps) {
   const onEnterKey = (act: () => void) => (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    if (event.key !== 'Enter' || isForOthers(event)) return
     event.preventDefault()
     act()
   }

@@ -3,8 +3,7 @@ import { type KeyboardEvent, type RefObject, useId, useLayoutEffect, useRef, use
 import { Button } from '../../foundation/controls/Button.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
-import { isComposing } from '../../foundation/controls/openLayers.ts'
-import { isForShortcut } from '../../foundation/controls/shortcutPress.ts'
+import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
 import { waitingApprovals } from '../session/liveReply.ts'
 import type { OpenChat } from '../session/useChatSession.ts'
 import type { SkillChoice } from '../skills/skillChoices.ts'
@@ -30,8 +29,7 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
   const { tokenLength, matches, active } = slash
 
   function takeKey(event: KeyboardEvent<HTMLTextAreaElement>) {
-    if (isComposing(event.nativeEvent) || isForShortcut(event.nativeEvent)) return
-    if (slash.takeKey(event)) return
+    if (isForOthers(event) || slash.takeKey(event)) return
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     onSend()

@@ -1,3 +1,5 @@
+import { isComposing } from './openLayers.ts'
+
 /**
  * Fields and editors get each key press before the shortcuts do. What they do with keys by themselves
  * gives way to a shortcut that acts while one types: a key does one thing, the one that the person
@@ -7,6 +9,11 @@ let pressed: Event | null = null
 
 export function isForShortcut(event: Event): boolean {
   return event === pressed
+}
+
+/** Whether a field has nothing to do with a key press: it is a shortcut's, or an input method's. */
+export function isForOthers({ nativeEvent }: { nativeEvent: KeyboardEvent }): boolean {
+  return isComposing(nativeEvent) || isForShortcut(nativeEvent)
 }
 
 /** Before anything else hears of a key press. */

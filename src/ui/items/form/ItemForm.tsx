@@ -5,7 +5,7 @@ import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
-import { isComposing } from '../../foundation/controls/openLayers.ts'
+import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
@@ -80,7 +80,7 @@ export function ItemForm({
   useScreenHandle({ save: canSave ? onSave : goToMissing })
 
   function goOnToText(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    if (event.key !== 'Enter' || isForOthers(event)) return
     event.preventDefault()
     editor.current?.focus()
   }

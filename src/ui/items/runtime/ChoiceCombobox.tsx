@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { type KeyboardEvent, type Ref, useRef, useState } from 'react'
-import { isComposing } from '../../foundation/controls/openLayers.ts'
+import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
 import { FieldOptions, nextOption, optionId } from '../FieldOptions.tsx'
 import { ChoiceOptionText, choiceTitle } from './ChoiceTexts.tsx'
 import { type ChoiceOption, matching } from './runtimeFields.ts'
@@ -51,7 +51,7 @@ export function ChoiceCombobox({
   }
 
   function answerKey(event: KeyboardEvent) {
-    if (isComposing(event.nativeEvent)) return
+    if (isForOthers(event)) return
     if (event.key === 'Enter') {
       event.preventDefault()
       const option = shown[current]

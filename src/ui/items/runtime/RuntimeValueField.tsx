@@ -3,8 +3,7 @@ import { choiceOptions } from '../../../shared/text/choices.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
-import { isComposing } from '../../foundation/controls/openLayers.ts'
-import { isForShortcut } from '../../foundation/controls/shortcutPress.ts'
+import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { ChoiceCombobox } from './ChoiceCombobox.tsx'
 import { ChoiceSelect } from './ChoiceSelect.tsx'
@@ -42,8 +41,7 @@ export function RuntimeValueField({
   const { offer, boxProps } = useOfferedValue(value, () => onChange(''))
 
   function answerEnter(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.shiftKey) return
-    if (isComposing(event.nativeEvent) || isForShortcut(event.nativeEvent)) return
+    if (event.key !== 'Enter' || event.shiftKey || isForOthers(event)) return
     event.preventDefault()
     onMoveOn()
   }
