@@ -120,7 +120,9 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
 })
 
 test('wide braces in a value become the usual ones as the last is typed', async (t) => {
-  const { page } = await openApp(t)
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+  })
   await button(page, 'Variables').click()
   await button(page, 'New variable').first().click()
   const value = page.getByLabel('Value', { exact: true })
@@ -134,8 +136,13 @@ test('wide braces in a value become the usual ones as the last is typed', async 
       text,
     )
   await shows('前{{会社名}} 後')
+  await page.keyboard.press('Control+z')
   await page.keyboard.type('!')
-  await shows('前{{会社名}}! 後')
+  await shows('前｛｛会社名｝｝! 後')
+  await page.evaluate(() => navigator.clipboard.writeText('｛｛a｝｝'))
+  await page.keyboard.press('Control+v')
+  await page.keyboard.type('!')
+  await shows('前｛｛会社名｝｝!｛｛a｝｝! 後')
 })
 
 test('a long name gives way to the values when the window gets narrow', async (t) => {

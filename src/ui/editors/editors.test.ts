@@ -93,6 +93,13 @@ test('variables are offered behind "{{"', async (t) => {
   assert.equal(await offered.count(), 0, 'neither where it was closed nor behind a letter')
   assert.equal(await storedText(page), 'Dear {{customer city}} and {{comp x{{com')
 
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText('｛｛｝｝')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.type('city')
+  assert.equal(await offered.count(), 0, 'its end is there already')
+
   for (const [text, braces] of [
     ['宛先は', '{{'],
     ['اكتب إلى', '{{'],
@@ -279,6 +286,13 @@ for (const [where, text, keys, stored] of [
   ['behind code, and before its fence', '```\nx\n```', ['Tab'], null],
   ['before the fence', '```\nx\n```', ['Home', 'Tab'], null],
   ['in a line of code', '```\nx y', ['ArrowLeft', 'Tab'], null],
+  ['coming by an empty last entry', '- a\n- ', ['Tab'], null],
+  [
+    'coming back to where it indents',
+    '- a\n  - b',
+    ['Home', 'Tab', 'Shift+Tab', 'Shift+Tab'],
+    null,
+  ],
   ['with all of it selected', 'a\n\n```\nx\ny', ['Control+a', 'Tab'], null],
   ['before an entry', '- a\n- b', ['Home', 'Tab'], '- a\n  - b'],
   ['in the indent of code', '```\nx', ['Home', 'Tab', 'Tab'], '```\n    x'],
@@ -346,7 +360,7 @@ test('a text that is cut and pasted is the same again', async (t) => {
 
 test('lists, tables and quotes run in the direction of their own words', async (t) => {
   const table = '| שם | ערך |\n| - | - |\n| א | ב |'
-  const text = `Role: מתרגם\n\n1. ראשון\n   - API\n\n- one\n\n${table}\n\n> ציטוט\n\nסוף`
+  const text = `Role: מתרגם\n\n1. ראשון\n2. API\n   - API\n\n- one\n\n${table}\n\n> ציטוט\n\nסוף`
   for (const [view, expected] of [
     ['block', { ol: 'rtl', ul: 'ltr ltr' }],
     ['preview', { ol: 'rtl', ul: 'ltr ltr', table: 'rtl', blockquote: 'rtl' }],
@@ -361,6 +375,8 @@ test('lists, tables and quotes run in the direction of their own words', async (
       const all = await Promise.all((await found.all()).map((it) => it.evaluate(directionOf)))
       assert.equal(all.join(' '), directions, `${tag} in ${view}`)
     }
+    const entry = page.locator('main ol > li').nth(1)
+    assert.equal(await entry.evaluate((element) => getComputedStyle(element).textAlign), 'right')
   }
 })
 

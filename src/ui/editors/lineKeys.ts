@@ -2,7 +2,8 @@
 
 import { Extension } from '@tiptap/core'
 import { autoJoin, joinTextblockBackward, joinTextblockForward } from '@tiptap/pm/commands'
-import type { Command, Selection, Transaction } from '@tiptap/pm/state'
+import { type Command, Plugin, type Selection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { hasOpenFence } from '../../shared/markdown/fences.ts'
 import { tokenSpans, withWholeTokens } from '../../shared/markdown/verbatim.ts'
 
@@ -13,8 +14,25 @@ const TABLE_BORDER = /^ {0,3}\|?[ \t]*:?-+:?[ \t]*\|[-:| \t]*$/m
 export const LineKeys = Extension.create({
   name: 'lineKeys',
   priority: 1000, // before the keys of lists
+  /** Whether the person does something in the text, and doesn't only come by. */
+  addStorage: () => ({ isInUse: false }),
+  addProseMirrorPlugins() {
+    const { storage } = this
+    const handleDOMEvents = {
+      mousedown() {
+        storage.isInUse = true
+      },
+      keydown(_: unknown, { key }: KeyboardEvent) {
+        storage.isInUse ||= key !== 'Tab' && key !== 'Shift'
+      },
+      blur({ dom }: EditorView) {
+        storage.isInUse &&= dom === document.activeElement // only another window has come up
+      },
+    }
+    return [new Plugin({ props: { handleDOMEvents } })]
+  },
   addKeyboardShortcuts() {
-    const { editor } = this
+    const { editor, storage } = this
     const run = (command: Command) => command(editor.state, editor.view.dispatch)
     return {
       Enter: () => run(continueLines) || run(leaveTable),
@@ -23,13 +41,15 @@ export const LineKeys = Extension.create({
       // Who goes through the window by keyboard must get past a text without changing it: only where
       // lines begin, these two move them. Elsewhere, and where there is nothing to move, they go on.
       Tab: () =>
-        run(indentCode) ||
-        (isAtEntries(editor.state.selection) && editor.commands.sinkListItem('listItem')),
+        storage.isInUse &&
+        (run(indentCode) ||
+          (isAtEntries(editor.state.selection) && editor.commands.sinkListItem('listItem'))),
       'Shift-Tab': () =>
-        run(outdentCode) ||
-        (isAtEntries(editor.state.selection) &&
-          listLevel(editor.state.selection) > 1 &&
-          editor.commands.liftListItem('listItem')),
+        storage.isInUse &&
+        (run(outdentCode) ||
+          (isAtEntries(editor.state.selection) &&
+            listLevel(editor.state.selection) > 1 &&
+            editor.commands.liftListItem('listItem'))),
       Backspace: () => run(joinWithListAbove),
       'Mod-Backspace': () => run(joinWithListAbove),
       Delete: () => run(joinWithTextBelow),

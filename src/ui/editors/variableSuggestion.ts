@@ -125,6 +125,6 @@ function findQuery({ selection }: EditorState): Query | null {
   const before = parent.textBetween(0, parentOffset, undefined, '\n')
   const [, typed, text] = OPEN_VARIABLE.exec(before) ?? []
   const behind = parent.textBetween(parentOffset, parent.content.size, undefined, '\n')
-  const isClosed = /^[^{}\n]*\}\}/.test(behind)
+  const isClosed = /^[^{}｛｝\n]*[}｝]{2}/.test(behind)
   return typed === undefined || isClosed ? null : { start: from - typed.length, text }
 }

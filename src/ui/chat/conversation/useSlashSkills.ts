@@ -71,9 +71,8 @@ export function useSlashSkills(
       case 'ArrowUp':
         return take(step(-1))
       case 'Enter':
-        return !event.shiftKey && take(() => pick(active))
       case 'Tab':
-        return take(() => pick(active))
+        return !event.shiftKey && take(() => pick(active))
       case 'Escape':
         // Only the list is left, not the screen.
         event.stopPropagation()

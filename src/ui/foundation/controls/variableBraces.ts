@@ -18,13 +18,15 @@ export const variableBox = { onInput: takeUsualBraces, onCompositionEnd: takeUsu
 
 function takeUsualBraces({ target, nativeEvent }: SyntheticEvent) {
   const isBox = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
-  if (!isBox || (nativeEvent as InputEvent).isComposing) return
-  // The browser has to be done with what was typed.
-  setTimeout(() => {
-    const caret = target.selectionStart ?? 0
-    const found = withUsualBraces(target.value.slice(0, caret))
-    if (!found || target !== document.activeElement) return
-    target.setSelectionRange(caret - found.token.length, caret)
-    document.execCommand('insertText', false, found.usual) // can be undone
-  })
+  const { type, inputType, isComposing } = nativeEvent as InputEvent
+  const isTyped = type === 'compositionend' || (inputType === 'insertText' && !isComposing)
+  const isUndone = inputType === 'historyUndo'
+  if (!isBox || !(isTyped || isUndone)) return // what is pasted stays as it is
+  const caret = target.selectionEnd ?? 0
+  const found = withUsualBraces(target.value.slice(0, caret))
+  if (!found) return
+  // It comes back selected: the next letter would take its place.
+  if (isUndone) return target.setSelectionRange(caret, caret)
+  target.setSelectionRange(caret - found.token.length, caret)
+  document.execCommand('insertText', false, found.usual) // can be undone
 }
