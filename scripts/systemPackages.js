@@ -3,7 +3,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { findBrowser } from '../src/platform/window/findBrowser.js'
+import { BROWSER_SETTING, findBrowser } from '../src/platform/window/findBrowser.js'
 
 const CHROME = 'google-chrome-stable_current_amd64.deb'
 
@@ -21,7 +21,7 @@ const COMMANDS = {
 
 export function hasSystemPackages() {
   // If the person has named a browser, the application tells them when that is no program.
-  const hasBrowser = process.env.BRINDLEWICK_BROWSER || findBrowser()
+  const hasBrowser = process.env[BROWSER_SETTING] || findBrowser()
   return Boolean(hasBrowser) && !lacksLibrary()
 }
 

@@ -90,11 +90,12 @@ test('the log tells of a browser that crashed, and of no other end', { skip }, a
   )
 })
 
-test('neither a browser that is named but not there counts, nor one from a snap package', (t) => {
+test('no browser is one that is named but not there, a folder, or one from a snap package', (t) => {
   assert.equal(findBrowser({ BRINDLEWICK_BROWSER: '/nowhere/browser' }), null)
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
   t.after(() => rmSync(folder, { recursive: true }))
+  mkdirSync(join(folder, 'chromium'))
   const starter = join(folder, 'chromium-browser')
   writeFileSync(starter, '#!/bin/sh\nexec /snap/bin/chromium "$@"\n', { mode: 0o700 })
-  assert.notEqual(findBrowser({ PATH: folder }), starter)
+  assert.ok(!findBrowser({ PATH: folder })?.startsWith(folder))
 })

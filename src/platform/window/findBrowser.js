@@ -59,7 +59,7 @@ function browserPlaces(env) {
 function isProgram(path) {
   try {
     accessSync(path, constants.X_OK)
-    return true
+    return statSync(path).isFile()
   } catch {
     return false
   }
