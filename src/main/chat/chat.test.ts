@@ -586,13 +586,21 @@ test('a chat follows its skill', async (t) => {
 
 test('a chat is named after its first message', async (t) => {
   const stage = await openChat(t)
-  const skill = { skillId: 'builtin:buildPrompt' }
-  await stage.api.call('renderer', `PATCH /chats/${stage.chat.id}`, skill)
-  await send(stage, '/build-a-prompt Plan a trip')
-  await send(stage, 'Shorter')
-  assert.equal((await open(stage)).title, 'Plan a trip')
+  const create = async () =>
+    (await stage.api.call<ChatSummary>('renderer', 'POST /chats', CHAT)).body
+  for (const [message, title] of [
+    ['/build-a-prompt Plan a trip', 'Plan a trip'],
+    ['/etc/hosts looks odd', '/etc/hosts looks odd'],
+  ] as const) {
+    const chat = await create()
+    const skill = { skillId: 'builtin:buildPrompt' }
+    await stage.api.call('renderer', `PATCH /chats/${chat.id}`, skill)
+    await send({ ...stage, chat }, message)
+    await send({ ...stage, chat }, 'Shorter')
+    assert.equal((await open({ ...stage, chat })).title, title)
+  }
 
-  const { body: other } = await stage.api.call<ChatSummary>('renderer', 'POST /chats', CHAT)
+  const other = await create()
   const ran = {
     content: '### TASK ###\nAnswer Jonas.\n\n### ROLE: Us ###\nWe',
     promptId: randomUUID(),

@@ -107,7 +107,7 @@ function withoutHeaders(text: string): string {
 
 /** A message without the skill's "/name" before it, which stands beside the title. */
 function withoutSkill(text: string): string {
-  return text.replace(/^\/\S+\s+(?=\S)/, '')
+  return text.replace(/^\/[^\s/]+\s+(?=\S)/, '')
 }
 
 /** The beginning of a message, cut at a word. */
