@@ -2,7 +2,7 @@
 
 import { availableParallelism } from 'node:os'
 import { measureLargeBackup, proveKilledBackups } from './backups.ts'
-import { burglaries, playBurglary } from './burglaries.ts'
+import { burglaries, playBurglary } from './burglaries/burglaries.ts'
 import { proveCards } from './cards.ts'
 import { proveDocuments } from './documents.ts'
 import { proveEditor } from './editor.ts'

@@ -1,0 +1,229 @@
+/**
+ * Burglaries, played with whole back ends: a person has a desk and a laptop with a library of their own, a
+ * team library that they founded and a friend's, and a kit. Some of it is stolen, and they do what the guide
+ * says. Then they are in everywhere, and the thief reads nothing new.
+ */
+
+import assert from 'node:assert/strict'
+import type { Pc } from '../../support/pc.ts'
+import {
+  askFriend,
+  checkKit,
+  checkOwner,
+  checkThief,
+  chooseLists,
+  everybodyLooks,
+  type Outcome,
+} from './aftermath.ts'
+import {
+  asked,
+  kitMadeOn,
+  newKeys,
+  putOut,
+  remove,
+  restore,
+  sayMine,
+  sync,
+  takeOver,
+} from './buttons.ts'
+import { APPROVE, Home, PERSONAL } from './home.ts'
+
+/** What was stolen, and the guide's steps in one order and another. */
+const BURGLARIES = {
+  async 'a laptop'({ desk, laptop, own }: Home) {
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
+  },
+  async 'a laptop, and the keys are replaced first'({ desk, laptop, own }: Home) {
+    await newKeys(desk)
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[1], laptop) }
+  },
+  async 'a laptop, while another computer knows the team libraries alone'(home: Home) {
+    const { desk, laptop, own } = home
+    const office = await home.pc('Ana')
+    await home.addOwn(office, own[1])
+    await sync(desk)
+    await sync(office)
+    await home.joinChoir(office)
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
+  },
+  async 'a laptop that deletes a library before its cloud folder has caught up'(home: Home) {
+    const { desk, laptop, own } = home
+    await home.cutOff(laptop)
+    for (const library of own) await takeOver(laptop, library, await kitMadeOn(laptop))
+    await laptop.ask('POST /libraries/:id/delete-for-everyone', { id: own[1].id })
+    const kit = await remove(desk, own[0], laptop)
+    await home.catchUp(laptop)
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop that also removes the desk there'(home: Home) {
+    const { desk, laptop, own } = home
+    await home.cutOff(laptop)
+    for (const library of own) await takeOver(laptop, library, await kitMadeOn(laptop))
+    await putOut(laptop, own[0], desk)
+    const kit = await remove(desk, own[0], laptop)
+    await home.catchUp(laptop)
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop, with which the thief let one of theirs into the friend’s library'(home: Home) {
+    const { desk, laptop, own, choir } = home
+    const thief = await home.pc('Thief')
+    await restore(thief, choir, await kitMadeOn(laptop))
+    await home.approveAll()
+    await sync(desk)
+    return { at: desk, stolen: [laptop, thief], kit: await remove(desk, own[0], laptop, [thief]) }
+  },
+  async 'a laptop, and the friend’s library is joined again before it goes there'(home: Home) {
+    const { desk, laptop, own, choir } = home
+    const kit = await remove(desk, own[0], laptop)
+    await desk.ask('DELETE /libraries/:id', { id: choir.id })
+    await desk.ask('POST /libraries/join', {}, { ...asked(choir), alreadyMember: true })
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop, on which the thief then replaces the keys'(home: Home) {
+    const { desk, laptop, own } = home
+    const kit = await remove(desk, own[0], laptop)
+    await home.approveAll()
+    await newKeys(laptop)
+    return { at: desk, stolen: [laptop], kit }
+  },
+  async 'a laptop, on which the thief replaces the keys first'({ desk, laptop, own }: Home) {
+    await newKeys(laptop)
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
+  },
+  async 'a laptop with new keys, while another computer is in the friend’s library alone'(
+    home: Home,
+  ) {
+    const { desk, laptop, own } = home
+    const office = await home.pc('Ana')
+    await home.joinChoir(office, desk)
+    const kit = await remove(desk, own[0], laptop)
+    await home.approveAll()
+    await newKeys(laptop)
+    await home.approveAll()
+    for (const pc of [laptop, office]) await sync(pc)
+    return { at: desk, others: [office], stolen: [laptop], kit }
+  },
+  async 'the approving computer, and the thief puts the owner out'(home: Home) {
+    const { desk, laptop, own } = home
+    for (const library of own) await putOut(desk, library, laptop)
+    await newKeys(desk)
+    const [removed] = await laptop.notices(PERSONAL)
+    assert.match(removed.message, /My kit was stolen/)
+    await laptop.ask('POST /libraries/:id/stop-syncing', { id: PERSONAL })
+    const kit = await newKeys(laptop)
+    await home.moveAway(laptop)
+    await home.approveAll()
+    await sync(laptop)
+    await newKeys(desk)
+    return { at: laptop, stolen: [desk], kit }
+  },
+  async 'nothing, but the keys are replaced on two computers'(home: Home) {
+    const { desk, own } = home
+    const office = await home.pc('Ana')
+    await home.addOwn(office, own[0])
+    await home.joinChoir(office)
+    return replaceTwice(home, office, desk)
+  },
+  async 'nothing, but the keys are replaced on two computers that share no library of their own'(
+    home: Home,
+  ) {
+    const office = await home.pc('Ana')
+    await home.joinChoir(office, home.desk)
+    return replaceTwice(home, office, home.desk)
+  },
+  async 'the approving computer'({ desk, laptop, own, kit }: Home) {
+    await takeOver(laptop, own[0], kit)
+    return { at: laptop, stolen: [desk], kit: await remove(laptop, own[0], desk) }
+  },
+  async 'the approving computer, and the keys are replaced first'({ desk, laptop, own }: Home) {
+    await takeOver(laptop, own[0], await newKeys(laptop))
+    return { at: laptop, stolen: [desk], kit: await remove(laptop, own[0], desk) }
+  },
+  async 'the kit'({ desk }: Home) {
+    return { at: desk, stolen: [], kit: await newKeys(desk) }
+  },
+  async 'the kit, with which another computer had come in'(home: Home) {
+    const { desk, own, kit: first } = home
+    const office = await home.pc('Ana')
+    await home.addOwn(office, own[0], first)
+    const kit = await newKeys(desk)
+    await sync(office)
+    await sayMine(desk, 'doubtful-pc')
+    return { at: desk, others: [office], stolen: [], kit }
+  },
+  async 'the kit, which the thief has used in the friend’s library'(home: Home) {
+    const { desk, choir, kit } = home
+    const thief = await home.pc('Thief')
+    await restore(thief, choir, kit)
+    await home.approveAll()
+    return { at: desk, stolen: [thief], kit: await newKeys(desk) }
+  },
+  async 'the kit, which the thief has used'(home: Home) {
+    const { desk, own, kit } = home
+    const thief = await home.pc('Thief')
+    await restore(thief, own[0], kit)
+    await sync(desk)
+    await takeOver(desk, own[0], await newKeys(desk))
+    return { at: desk, stolen: [thief], kit: await remove(desk, own[0], thief) }
+  },
+  async 'the approving computer and the kit'({ desk, laptop, own }: Home) {
+    const kit = await newKeys(laptop)
+    await takeOver(laptop, own[1], kit)
+    return { at: laptop, stolen: [desk], kit: await remove(laptop, own[1], desk) }
+  },
+  async 'both computers'(home: Home) {
+    const { desk, laptop, own, kit } = home
+    const at = await home.pc('Ana')
+    for (const library of own) await restore(at, library, kit)
+    await remove(at, own[0], desk)
+    // The thief gets these keys, and asks the friend to take them.
+    for (const pc of [at, laptop, laptop]) await sync(pc)
+    return { at, stolen: [desk, laptop], kit: await remove(at, own[0], laptop) }
+  },
+  async 'both computers, and the second library comes back last'(home: Home) {
+    const { desk, laptop, own, kit } = home
+    const at = await home.pc('Ana')
+    await restore(at, own[0], kit)
+    await remove(at, own[0], laptop)
+    const newest = await remove(at, own[0], desk)
+    await restore(at, own[1], newest)
+    return { at, stolen: [desk, laptop], kit: newest }
+  },
+} satisfies Record<string, (home: Home) => Promise<Outcome>>
+
+type Burglary = keyof typeof BURGLARIES
+export const burglaries = Object.keys(BURGLARIES) as Burglary[]
+
+export async function playBurglary(name: Burglary) {
+  const home = new Home()
+  try {
+    await home.moveIn()
+    const outcome = await BURGLARIES[name](home)
+    await everybodyLooks(home, outcome)
+    await chooseLists(home, outcome)
+    await askFriend(home, outcome)
+    await everybodyLooks(home, outcome)
+    await checkOwner(home, outcome)
+    await checkThief(outcome)
+    await checkKit(home, outcome)
+  } finally {
+    await home.moveOut()
+  }
+}
+
+/** The friend answers the second one first. */
+async function replaceTwice(
+  { friend, choir: { id } }: Home,
+  first: Pc,
+  second: Pc,
+): Promise<Outcome> {
+  await sync(first)
+  await newKeys(first)
+  const kit = await newKeys(second)
+  await sayMine(second, 'new-kit-elsewhere')
+  await friend.notices(id)
+  for (const pc of [second, first]) {
+    await friend.ask(APPROVE, { id, deviceId: await pc.deviceId() }, {})
+  }
+  return { at: second, others: [first], stolen: [], kit }
+}

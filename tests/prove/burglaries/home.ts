@@ -1,0 +1,129 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { bringTogether } from '../../../src/main/sync/folder/testCopies.ts'
+import type { KitInput } from '../../../src/shared/schemas/kits.ts'
+import { Pc } from '../../support/pc.ts'
+import { asked, kitOf, type Shared, sync } from './buttons.ts'
+
+export const APPROVE = 'POST /libraries/:id/requests/:deviceId/approve'
+export const PERSONAL = 'local'
+
+/**
+ * Ana has a desk and a laptop with a library of her own, and a team library that she founded. With both she is
+ * also in Bob's, the friend's.
+ */
+export class Home {
+  readonly #folder = mkdtempSync(join(tmpdir(), 'brindlewick-burglary-'))
+  readonly pcs: Pc[] = []
+  readonly backups = join(this.#folder, 'Backups')
+  desk!: Pc
+  laptop!: Pc
+  friend!: Pc
+  own: Shared[] = []
+  choir!: Shared
+  kit!: KitInput
+
+  async moveIn() {
+    ;[this.desk, this.laptop, this.friend] = await Promise.all([
+      this.pc('Ana'),
+      this.pc('Ana'),
+      this.pc('Bob'),
+    ])
+    const { desk, laptop, friend } = this
+    await desk.ask('PATCH /backup', {}, { folder: this.backups, createFolder: true })
+    this.kit = kitOf(await desk.ask('GET /identity/pending-kit'))
+    await desk.ask('POST /identity/kit-confirmed')
+    await desk.ask('POST /backup/now')
+    this.own = [await this.#found(desk, PERSONAL), await this.#found(desk, 'Letters')]
+    for (const library of this.own) await this.addOwn(laptop, library)
+
+    this.choir = await this.#found(friend, 'Choir')
+    const { id } = this.choir
+    await desk.ask('POST /libraries/join', {}, { ...asked(this.choir), alreadyMember: false })
+    await friend.notices(id)
+    const deviceId = await desk.deviceId()
+    await friend.ask(APPROVE, { id, deviceId }, { displayName: 'Ana', role: 'editor' })
+    await sync(desk)
+    await this.joinChoir(laptop)
+  }
+
+  /** With one more computer of the person. One that has no keys of theirs needs the word of another. */
+  async joinChoir(pc: Pc, vouching: Pc | null = null) {
+    const { friend, choir } = this
+    await pc.ask('POST /libraries/join', {}, { ...asked(choir), alreadyMember: true })
+    const request = { id: choir.id, deviceId: await pc.deviceId() }
+    if (vouching) await vouching.ask('POST /libraries/:id/requests/:deviceId/vouch', request)
+    await friend.notices(choir.id)
+    await friend.ask(APPROVE, request, {})
+    await sync(pc)
+  }
+
+  /** Whoever asks for Ana is let in, in good faith. */
+  async approveAll() {
+    const { friend, choir } = this
+    const { id } = choir
+    const members = await friend.ask('GET /libraries/:id/members', { id })
+    const ana = members.find((member) => member.name === 'Ana')!.memberId
+    // An answer may settle the others.
+    for (;;) {
+      const notices = await friend.notices(id)
+      const request = notices.find(({ code }) => code === 'join-request')
+      if (!request) return
+      const resetMember = request.data.detail === 'reset' ? { resetMember: ana } : {}
+      await friend.ask(APPROVE, { id, deviceId: String(request.data.key) }, resetMember)
+    }
+  }
+
+  async pc(name: string): Promise<Pc> {
+    const pc = await Pc.start(name)
+    this.pcs.push(pc)
+    return pc
+  }
+
+  async moveOut() {
+    await Promise.all(this.pcs.map((pc) => pc.stop()))
+    rmSync(this.#folder, { recursive: true })
+  }
+
+  /** What it does stays on it until its cloud folders catch up. */
+  async cutOff(pc: Pc) {
+    for (const { id, location } of this.own) {
+      cpSync(location, awayFrom(location), { recursive: true })
+      await pc.ask('POST /libraries/:id/folder', { id }, { location: awayFrom(location) })
+    }
+  }
+
+  async catchUp(pc: Pc) {
+    const libraries = await pc.ask('GET /libraries')
+    for (const { id, location } of this.own) {
+      bringTogether(awayFrom(location), location)
+      if (!libraries.some((library) => library.id === id)) continue
+      await pc.ask('POST /libraries/:id/folder', { id }, { location })
+    }
+  }
+
+  /** To where nobody else is. */
+  async moveAway(pc: Pc) {
+    this.own = [await this.#found(pc, PERSONAL, 'Anew'), await this.#found(pc, 'New letters')]
+  }
+
+  async #found(pc: Pc, name: string, folder = name): Promise<Shared> {
+    const id = name === PERSONAL ? name : (await pc.ask('POST /libraries', {}, { name })).id
+    const location = join(this.#folder, `Brindlewick - ${folder}`)
+    await pc.ask('POST /libraries/:id/connect', { id }, { location, createFolder: true })
+    if (id === PERSONAL) return { id, location }
+    return { id, location, ...(await pc.ask('GET /libraries/:id/invite', { id })) }
+  }
+
+  async addOwn(pc: Pc, library: Shared, kit?: KitInput) {
+    const asking = { ...asked(library), alreadyMember: true, ...(kit && { kit }) }
+    await pc.ask('POST /libraries/join', {}, asking)
+    const request = { id: library.id, deviceId: await pc.deviceId() }
+    await this.desk.notices(library.id)
+    await this.desk.ask(APPROVE, request, { asMine: true })
+    await sync(pc)
+  }
+}
+
+const awayFrom = (location: string) => `${location} (away)`
