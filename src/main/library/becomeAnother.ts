@@ -13,7 +13,7 @@ import type { Row } from '../storage/records.ts'
 import { insertRow } from '../storage/rows.ts'
 import { getSettings, settingsChangedInBackground, updateSettings } from '../storage/settings.ts'
 import { finish, onCommit, type Steps, withoutSyncCapture } from '../storage/transactions.ts'
-import { NAMES, nameNext, PARTS, REMARKS, withIds } from './idColumns.ts'
+import { NAMES, nameNext, PARTS, PLACES, REMARKS, withIds } from './idColumns.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
 /** `leftAt` is when it went there. Gives the new id. Inside the caller's transaction. */
@@ -141,11 +141,7 @@ function replaceFolder(db: DatabaseSync, libraryId: string, id: string, nextId: 
     .get(id, libraryId)
   if (!folder) return
   insertRow(db, 'folders', { ...folder, id: nextId })
-  for (const [table, column] of [
-    ['folders', 'parent_id'],
-    ['blocks', 'folder_id'],
-    ['prompts', 'folder_id'],
-  ]) {
+  for (const [table, column] of PLACES) {
     db.prepare(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`).run(nextId, id)
   }
   db.prepare('DELETE FROM folders WHERE id = ?').run(id)

@@ -80,7 +80,7 @@ function promptToSave(sent: Begun<PromptPatch> | PromptInput, id?: string, libra
 
 function codeToSave(save: PromptFromCodeInput, id?: string, libraryId?: string) {
   const code = codeFromAi(save.code, {
-    storedBlock: (id) => getBlocksById([id])[0],
+    storedBlock: (blockId) => getBlocksById([blockId])[0],
     readOthers: libraryTexts,
     blockTypes: getConfig().blockTypes,
   })

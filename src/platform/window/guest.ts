@@ -293,7 +293,7 @@ function fillWindow(id: number, fills: boolean) {
   if (fills) frame.showPopover()
 }
 
-/** Runs inside a web page or a frame. */
+/** Runs inside a web page or a frame: whether what has the focus there takes so many more characters. */
 function focusTakesText(length: number): boolean {
   let focused = document.activeElement
   // A message box may be part of an element of the site's own making.

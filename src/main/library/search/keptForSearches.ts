@@ -39,10 +39,8 @@ export function keptForSearches(db: DatabaseSync) {
   }, KEPT_FOR_SEARCHES_MS).unref()
 
   /** What is known of each item, by its id, until that item changes. */
-  function ofEach<Value>(what: string): Map<string, Value> {
-    const known = ofItems.get(what) ?? new Map()
-    ofItems.set(what, known)
-    return known
+  function ofEach<Value>(what: string) {
+    return ofItems.getOrInsertComputed(what, () => new Map()) as Map<string, Value>
   }
   return {
     ofEach,

@@ -56,13 +56,18 @@ export function searchLibrary(
   const { offset = 0, limit = 50 } = search
   const page = hits.slice(offset, offset + Math.min(Math.max(limit, 1), 200))
   const results = page.map((toResult) => toResult())
+  addUses(searching, results)
+  return { results, total: hits.length }
+}
+
+/** What uses the results is looked for once for the whole page. */
+function addUses(searching: Searching, results: readonly SearchResult[]) {
   const variables = results.filter((result) => result.entityType === 'variable')
   const usesOf = usesOfVariables(variables, searching.kept)
   for (const variable of variables) variable.usedBy = usesOf(variable.id)
   const blocks = results.filter((result) => result.entityType === 'block')
   const usedBy = usesOfBlocks(searching, new Set(blocks.map(({ id }) => id)))
   for (const block of blocks) block.usedBy = usedBy.get(block.id) ?? []
-  return { results, total: hits.length }
 }
 
 type Searching = {
@@ -75,7 +80,7 @@ type Searching = {
   unresolved: UnresolvedVariables | null
 }
 
-/** An item that was found. Its result is built when it is on the page. */
+/** An item that was found. Its result is built when it is on the page, as yet without its uses. */
 type Hit = () => SearchResult
 
 function startSearch(search: LibrarySearch, libraries: readonly string[]): Searching {
@@ -124,7 +129,6 @@ function kindFilter({ kind = [], promptType }: LibrarySearch) {
   return kind.length === 0 && isSkillType(promptType) ? ['skill'] : kind
 }
 
-/** Their uses are worked out for all that are on the page at once. */
 function findBlocks(searching: Searching): Hit[] {
   const { search, textSearch } = searching
   const rows = itemRows<BlockRow>(searching, 'block').filter(
@@ -167,7 +171,6 @@ function findPrompts(searching: Searching): Hit[] {
   })
 }
 
-/** As those of blocks. */
 function findVariables({ libraries, kept, textSearch }: Searching): Hit[] {
   const matches = textSearch ? variableMatcher(textSearch) : () => []
   const variables = kept.once(`variables ${libraries}`, () => getVariables(libraries))
@@ -238,7 +241,7 @@ function readRows<Item extends ItemRow>(
     const ids: string[] = JSON.parse(String(found?.ids))
     const known = kept.ofEach<Item>(`${kind}s`)
     const unread = ids.filter((id) => !known.has(id))
-    const selection = { table, columns, where: `id ${IN_JSON_IDS}`, order: 'created_at' }
+    const selection = { table, columns, where: `id ${IN_JSON_IDS}`, order: 'rowid' }
     const slices = rowSlices(getDb(), { ...selection, params: [JSON.stringify(unread)] })
     for (const row of slices.flatMap((rows) => rows as Item[])) known.set(row.id, row)
     return ids.flatMap((id) => known.get(id) ?? [])

@@ -144,11 +144,11 @@ function contentReader({ query, kept }: TextSearch, prompts: readonly PromptRow[
 /** By id, in their order. */
 export function blocksOfPrompts(kept: KeptForSearches) {
   const known = kept.ofEach<readonly string[]>('blocks of prompts')
-  return (row: PromptRow): readonly string[] => {
-    const ids = known.get(row.id) ?? parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? []
-    known.set(row.id, ids)
-    return ids
-  }
+  return (row: PromptRow) =>
+    known.getOrInsertComputed(
+      row.id,
+      () => parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? [],
+    )
 }
 
 /** Of every library that the request may see; deleted blocks have none. */
