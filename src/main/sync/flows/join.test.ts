@@ -26,7 +26,7 @@ import { newPersonKeys } from '../format/keys.ts'
 import { makeRecoveryKit } from '../format/kits.ts'
 import { LocationError } from '../host.ts'
 import { syncLibrary } from '../pass.ts'
-import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { heldDeviceId, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { takePendingKit } from '../store/pendingKit.ts'
 import { loadChain } from '../store/records.ts'
 import { getSyncRow } from '../store/syncRow.ts'
@@ -36,7 +36,8 @@ import { inviteLine, parseInvite } from './invite.ts'
 import { joinLibrary } from './join.ts'
 import { makeNewRecoveryKit } from './kits.ts'
 import { stopSyncingHere } from './leave.ts'
-import { revokeDevices } from './memberActions.ts'
+import { removeMember, revokeDevices } from './memberActions.ts'
+import { approveRequest } from './requests.ts'
 import { restoreFromRecoveryKit } from './restore.ts'
 import { openTestFolders } from './testLibraries.ts'
 
@@ -297,3 +298,29 @@ function suppliedKit() {
   const { file, code } = takePendingKit()!
   return { file, code }
 }
+
+test('who was removed together with their lost computer comes back as somebody new', async (t) => {
+  const desk = await openTestFolders(t)
+  const { id, root } = await desk.share('Band')
+  const invite = inviteLine(id)
+  const bob = await openTestFolders(t)
+  await joinLibrary({ location: root, invite, alreadyMember: false })
+  const lostId = heldDeviceId()!
+  desk.turnBack()
+  await syncLibrary(id)
+  await approveRequest(id, lostId, { displayName: 'Bob', role: 'editor' })
+  const { memberId } = loadChain(id).at(-1)!.members[1]
+  await revokeDevices(id, [lostId])
+  await removeMember(id, memberId)
+
+  bob.turnBack()
+  await syncLibrary(id)
+  await removeLibraryFromThisPc(id)
+  await joinLibrary({ location: root, invite, alreadyMember: true, lostEveryPc: true })
+  const newId = heldDeviceId()!
+  desk.turnBack()
+  await syncLibrary(id)
+  await approveRequest(id, newId, { displayName: 'Bob', role: 'editor' })
+  bob.turnBack()
+  assert.equal((await syncLibrary(id))!.member, true)
+})

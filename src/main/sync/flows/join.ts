@@ -22,6 +22,7 @@ import { runPass } from '../pass.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
 import { sendRequest } from '../records/sendRequest.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
+import { isFormerPerson } from '../store/personKeys.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -74,7 +75,9 @@ async function askToJoin(libraryId: string, input: Asking): Promise<JoinAnswer |
         throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
       }
       assertNotRevoked(ctx)
-      const known = person ? standingOfKeys(ctx, person) : 'unknown'
+      // Of two lists, this computer can't know which will let it in, and with which keys.
+      const canTell = person !== null && (isNeeded || kit !== undefined || !ctx.isDisputed)
+      const known = canTell ? standingOfKeys(ctx, person) : 'unknown'
       if (isNeeded && known === 'spent') return 'keys are spent'
       // Somebody else's folder: they could let this computer in, and read all that it has.
       if (kit && ctx.lib.personal && known === 'unknown') {
@@ -86,7 +89,7 @@ async function askToJoin(libraryId: string, input: Asking): Promise<JoinAnswer |
       const { device, syncId, now } = ctx
       const request = makeRequest({
         device,
-        kind: lostEveryPc && known === 'unknown' ? 'identity-reset' : 'join',
+        kind: lostEveryPc && known === 'unknown' && !wasRemoved(ctx) ? 'identity-reset' : 'join',
         syncId,
         identity: own && identityPublic(own),
         certificate: own && makeCertificate(own, devicePublic(device), syncId, now()),
@@ -129,5 +132,13 @@ function standingOfKeys(ctx: PassContext, { personId }: PersonKeys): 'valid' | '
   if (!head || isFormerIdentity(head, personId)) return head ? 'spent' : 'unknown'
   const member = memberOfPerson(head, personId)
   if (!member) return 'unknown'
-  return memberIsActive(member) && identityRetired(member) ? 'spent' : 'valid'
+  return identityRetired(member) ? 'spent' : 'valid'
+}
+
+/** Under keys that were replaced here since: there is nobody whose place they could have back. */
+function wasRemoved(ctx: PassContext): boolean {
+  const members = headOf(ctx)?.members ?? []
+  return members.some(
+    (member) => !memberIsActive(member) && isFormerPerson(member.identity.personId),
+  )
 }
