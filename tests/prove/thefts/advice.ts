@@ -63,8 +63,7 @@ async function heed(hands: Hands, know: Knowledge, look: Look, notice: Notificat
       const kits = hands.kits.toSorted((a, b) => ageOfKeys(hands, a) - ageOfKeys(hands, b))
       hands.kits.splice(0, kits.length, ...kits)
       const unknown = madeByThief()
-      if (unknown) await remove(hands, know, entry!, unknown)
-      return dismiss()
+      return unknown ? remove(hands, know, entry!, unknown) : dismiss()
     }
     case 'removed':
       if (!know.isLost(id)) return comeBack(hands, know, id)

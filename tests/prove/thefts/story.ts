@@ -128,25 +128,40 @@ export class Story implements Knowledge {
   }
 
   /** The owner does as the guide says. */
-  async lockOut() {
+  async lockOut(isAgain = false): Promise<void> {
     const home = this.#home
     home.log.push('--- the owner notices')
-    const [at] = this.#ownPcs()
-    home.goOnline(at)
-    for (let look = 0; look < 2; look++) await home.sync(at)
+    let [at] = this.#ownPcs()
+    let isPutOut = false
+    // On whichever the thief hasn't put out.
+    for (const pc of this.#ownPcs()) {
+      home.goOnline(pc)
+      for (let look = 0; look < 2; look++) await home.sync(pc)
+      isPutOut = (await home.look(pc)).notices.some(
+        ({ code, libraryId }) => code === 'removed' && libraryId === PERSONAL,
+      )
+      if (isPutOut) continue
+      at = pc
+      break
+    }
     const own = (await home.look(at)).entries.filter((entry) => entry.sync?.primary)
     // It may have left the personal one.
     const entry = own.find((other) => this.#stolenIn(other))
     const id = entry?.library.id
     const approving = entry && this.personAt(this.#approvingPc(entry))
-    const isOut = own.length === 0 || (id && approving !== OWNER && !(await this.#takeRole(at, id)))
+    const hasRole = !id || approving === OWNER || (await this.#takeRole(at, id))
+    const isOut = own.length === 0 || isPutOut || !hasRole
     if (isOut) this.hasBegunAnew = true
     for (const { id } of this.#scene.places) {
       if (!(await this.#entry(at, id))?.sync?.member) this.#lost.add(id)
     }
     if (isOut) await this.#beginAnew()
     else if (!id) await makeKit(this.handsAt(at), true)
-    else assert.ok(await this.#removeStolen(at, id), 'the stolen computer can’t be removed')
+    else if (!(await this.#removeStolen(at, id))) {
+      // It has left that library, or went with its role.
+      assert.ok(!isAgain, 'the stolen computer can’t be removed')
+      return this.lockOut(true)
+    }
     // Nothing tells others of a computer that was removed nowhere.
     if (isOut || !id) for (const place of this.#scene.places) await this.#removeStolen(at, place.id)
   }
@@ -247,9 +262,19 @@ export class Story implements Knowledge {
           this.personAt(approving) &&
           (await this.#entry(approving, id))?.sync?.approving
         if (!isThere && (await this.#takeRole(pc, id))) return true
-      }
+      } else if (sync.approving && (await this.#removeStranger(pc, entry!))) return true
     }
     return false
+  }
+
+  /** Somebody whom the thief has let in. */
+  async #removeStranger(pc: Pc, { library: { id }, members }: Entry) {
+    const stranger = members.find(
+      ({ removed, devices }) =>
+        !removed && devices.every(({ deviceId }) => !this.personAt(this.#home.pcOf(deviceId))),
+    )
+    const ids = stranger && { id, memberId: stranger.memberId }
+    return ids && this.#home.ask(pc, 'POST /libraries/:id/members/:memberId/remove', ids)
   }
 
   /** The libraries that somebody still has to have on a computer. */

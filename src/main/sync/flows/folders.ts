@@ -161,7 +161,17 @@ export async function finishResync(libraryId: string) {
 /** It comes back with the next pass that still finds a reason. */
 export function dismissIssue(libraryId: string, code: string, key: string) {
   if (code === 'doubtful-pc') noteKnown([key])
+  if (code === 'new-kit-elsewhere') noteKnown(makerOf(libraryId, key))
   clearIssue(libraryId, code as IssueCode, key)
+}
+
+/** The computer that has made a member's keys, as the notice names it. */
+function makerOf(libraryId: string, personId: string): string[] {
+  const members = loadChain(libraryId).at(-1)?.members ?? []
+  const maker = members
+    .flatMap(({ devices }) => devices)
+    .find(({ revokedIn, certificate }) => revokedIn === null && certificate?.personId === personId)
+  return maker ? [maker.deviceId] : []
 }
 
 function assertMayMove(ctx: PassContext) {

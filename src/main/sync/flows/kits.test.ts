@@ -16,7 +16,7 @@ import { approvingDeviceOf, identityRetired } from '../members/record.ts'
 import { attachPc, byPc, newPc, nextVersion, resetIdentity } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { syncLibrary } from '../pass.ts'
-import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { heldDeviceId, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { listIssues } from '../store/issues.ts'
 import { noteRemovedHere } from '../store/lostComputers.ts'
 import { noteKeysMade } from '../store/newKeys.ts'
@@ -24,8 +24,11 @@ import { hasPendingKit, takePendingKit } from '../store/pendingKit.ts'
 import { heldPersonId, savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
+import { dismissIssue } from './folders.ts'
 import { makeNewRecoveryKit, takeApprovingRoleWithKit } from './kits.ts'
+import { handApprovingRole } from './memberActions.ts'
 import { rejoinWithNewKeys } from './rejoin.ts'
+import { restoreFromRecoveryKit } from './restore.ts'
 import { openTestFolders } from './testLibraries.ts'
 
 /** The folder takes nothing until it is told to. */
@@ -126,16 +129,45 @@ test('a computer that only somebody else calls lost keeps its role until the kit
   assert.equal(detail, null)
 })
 
-test('keys that were made here are told again where a library knows only older ones', async (t) => {
-  const { ana, lib, pc, sign, sync } = await openTestFolder(t)
-  const [office, older, newer] = [newPc(), newPersonKeys(), newPersonKeys()]
-  sign([attachPc(lib, ana, office, pc)])
-  sign([resetIdentity(lib, ana, older, office)])
-  savePersonKeys(newer)
-  const madeAt = new Date(Date.now() + 1000).toISOString()
-  noteKeysMade({ personId: newer.personId, madeAt, here: true })
-  await sync()
-  assert.equal(ownerOf(TEAM).identity.personId, newer.personId)
+for (const here of [true, false]) {
+  test(`the approving computer tells a library that knows only older keys again: made ${here ? 'here' : 'elsewhere'}`, async (t) => {
+    const { ana, lib, pc, sign, sync } = await openTestFolder(t)
+    const [office, older, newer] = [newPc(), newPersonKeys(), newPersonKeys()]
+    sign([attachPc(lib, ana, office, pc)])
+    sign([resetIdentity(lib, ana, older, office)])
+    savePersonKeys(newer)
+    const madeAt = new Date(Date.now() + 1000).toISOString()
+    noteKeysMade({ personId: newer.personId, madeAt, here })
+    await sync()
+    assert.equal(ownerOf(TEAM).identity.personId, newer.personId)
+  })
+}
+
+test('who came in with a kit that was stolen since gets and gives no new keys unasked', async (t) => {
+  const desk = await openTestFolders(t)
+  const { id, root } = await desk.share('A')
+  const deskId = heldDeviceId()!
+  const stolen = takePendingKit()!
+  const other = await openTestFolders(t)
+  await restoreFromRecoveryKit({ location: root, kit: stolen })
+  await handApprovingRole(id, deskId)
+  const otherId = heldDeviceId()!
+
+  desk.turnBack()
+  const { file } = await makeNewRecoveryKit({ newIdentity: true })
+  await syncLibrary(id)
+  other.turnBack()
+  await syncLibrary(id)
+  assert.equal(heldPersonId(), stolen.file.personId)
+  const others = await makeNewRecoveryKit({ newIdentity: true })
+
+  desk.turnBack()
+  const codes = (await syncLibrary(id))!.issues.map(({ code }) => code)
+  assert.ok(codes.includes('doubtful-pc') && codes.includes('join-request'))
+  assert.deepEqual([ownerOf(id).identity.personId, heldPersonId()], [file.personId, file.personId])
+  dismissIssue(id, 'doubtful-pc', otherId)
+  await syncLibrary(id)
+  assert.equal(ownerOf(id).identity.personId, others.file.personId)
 })
 
 test('without the keys that a library knows, only their kit helps there', async (t) => {

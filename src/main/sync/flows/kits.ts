@@ -24,7 +24,6 @@ import { assertFollowsList } from '../records/disputes.ts'
 import { signsFor, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { tellOfPerson, withKeysKnownThere } from '../records/tellOfPerson.ts'
 import { loadDeviceKeys, lostDeviceId } from '../store/deviceKeys.ts'
-import { notePresent } from '../store/knownComputers.ts'
 import { notePuttingOut } from '../store/lostComputers.ts'
 import { noteKeysMade, noteNewKeys } from '../store/newKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
@@ -37,7 +36,6 @@ import {
 } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
-import { viewpoints } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -129,8 +127,6 @@ async function replaceIdentity(): Promise<RecoveryKit> {
 
     const kit = kitFor(person)
     notePuttingOut(puttingOut())
-    const present = [...viewpoints().values()].flatMap(({ member }) => member.devices)
-    notePresent(present.map(({ deviceId }) => deviceId))
     expectNewKit()
     setPendingKit({ ...kit, createdAt: new Date().toISOString() })
     for (const libraryId of libraryIds) noteNewKeys(libraryId, 'made')

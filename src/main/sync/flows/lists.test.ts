@@ -13,7 +13,7 @@ import { syncLibrary } from '../pass.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
 import { lostComputers } from '../store/lostComputers.ts'
 import { heldPersonId } from '../store/personKeys.ts'
-import { chooseFolderAgain, resyncLibrary } from './folders.ts'
+import { chooseFolderAgain, dismissIssue, resyncLibrary } from './folders.ts'
 import { inviteLine } from './invite.ts'
 import { joinLibrary } from './join.ts'
 import { makeNewRecoveryKit, takeApprovingRoleWithKit } from './kits.ts'
@@ -38,6 +38,7 @@ async function playTheft(t: TestContext, thief: (theft: { id: string; desk: stri
 
   const office = await openTestFolders(t)
   await restoreFromRecoveryKit({ location: root, kit })
+  const known = [heldDeviceId()!]
   const desk = await openTestFolders(t)
   await restoreFromRecoveryKit({ location: root, kit })
   const deskId = heldDeviceId()!
@@ -59,7 +60,7 @@ async function playTheft(t: TestContext, thief: (theft: { id: string; desk: stri
   await thief({ id, desk: deskId })
 
   desk.turnBack()
-  await revokeDevices(id, [laptopId])
+  await revokeDevices(id, [laptopId], { known })
   const newKit = await makeNewRecoveryKit({ newIdentity: true })
   bringTogether(away, root)
   return { id, root, away, desk, bob, office, laptopId, deskId, newKit }
@@ -155,8 +156,13 @@ test('where each side has removed the other, people choose, and can choose again
   ]) {
     await chooseList(id, list)
     assert.deepEqual([...lostComputers()], [lost])
-    assert.equal(heldPersonId() === newKit.file.personId, list === owners)
+    assert.notEqual(heldPersonId(), newKit.file.personId)
   }
+  // Both came in by the kit that the thief has, too: only she can say that the desk is hers.
+  assert.ok((await codes(id)).includes('doubtful-pc'))
+  dismissIssue(id, 'doubtful-pc', deskId)
+  await syncLibrary(id)
+  assert.equal(heldPersonId(), newKit.file.personId)
 
   // Her kit finds her list, and a re-sync asks again.
   await openTestFolders(t)

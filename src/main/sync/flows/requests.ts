@@ -40,6 +40,7 @@ import {
 import type { MemberListOp } from '../members/operations.ts'
 import { memberById, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
+import { asksOtherList } from '../records/disputes.ts'
 import { handOffIdentity } from '../records/handOff.ts'
 import { openRequestNote } from '../records/requestNote.ts'
 import { requestView } from '../records/requestView.ts'
@@ -47,6 +48,7 @@ import { removeDeclined } from '../records/scanRequests.ts'
 import { decline } from '../store/declined.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
+import { noteKnown } from '../store/knownComputers.ts'
 import { rememberPcName } from '../store/pcNames.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
@@ -66,8 +68,16 @@ export async function approveRequest(
   deviceId: string,
   options: ApproveOptions,
 ): Promise<MemberListRecord | null> {
+  let isOwnKit = false
   const signed = await primaryAction(libraryId, async (ctx) => {
     const { head, request, decision } = await readAsked(ctx, deviceId)
+    isOwnKit =
+      decision.outcome === 'reset' &&
+      decision.fromApprovedDevice &&
+      decision.memberId === head.primaryOwner
+    if (asksOtherList(ctx, request)) {
+      throw new SyncError(404, SYNC_MESSAGES.requestMissing, 'REQUEST_MISSING')
+    }
     if (isOutdated(head, request)) {
       clearIssue(libraryId, 'join-request', deviceId)
       throw new SyncError(409, SYNC_MESSAGES.requestOutdated, 'BAD_REQUEST')
@@ -77,6 +87,7 @@ export async function approveRequest(
     return approvalOps({ ctx, head, request, decision, options })
   })
   clearIssue(libraryId, 'join-request', deviceId)
+  if (isOwnKit) noteKnown([deviceId])
   if (signed) await handOffAtOnce(libraryId)
   return signed
 }

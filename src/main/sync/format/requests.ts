@@ -34,6 +34,8 @@ export type JoinRequest = Signed<
     certificate: DeviceCertificate | null
     /** The member that somebody says to be who asks for a reset. */
     claimsMember: string | null
+    /** The version of the member list in which a member wants their new keys: there may be another list. */
+    list?: string
     /** Names, sealed for each computer of the library alone: by device id. */
     note?: Record<string, string>
   }
@@ -62,12 +64,13 @@ type NewRequest = {
   identity: PersonPublic | null
   certificate: DeviceCertificate | null
   claimsMember?: string | null
+  list?: string
   note?: Record<string, string> | null
   now?: Date
 }
 
 export function makeRequest(input: NewRequest): JoinRequest {
-  const { device, kind, identity, certificate, claimsMember = null, note } = input
+  const { device, kind, identity, certificate, claimsMember = null, list, note } = input
   return signValue(
     {
       ...asked(device, input.syncId, input.now),
@@ -75,6 +78,7 @@ export function makeRequest(input: NewRequest): JoinRequest {
       identity,
       certificate,
       claimsMember: kind === 'identity-reset' ? claimsMember : null,
+      ...(list && { list }),
       ...(note && Object.keys(note).length > 0 && { note }),
     },
     device.signPrivateKey,

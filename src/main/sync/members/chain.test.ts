@@ -180,6 +180,20 @@ test('where both do, a computer stays on its side, and a new one follows who kno
     const { chain, isDisputed } = await advance([first, head], both, newcomer)
     assert.deepEqual([chain[2].signature, isDisputed], [side.record.signature, false])
   }
+
+  // Whoever had made keys on one side, and follows the other now, has told it of them last.
+  const told = sign(byKit, byPc(second), resetIdentity(lib, ana, keys, second))
+  const later = patchRecord(told.record, { createdAt: '2100-01-01' }, byPc(second))
+  const newcomer = { deviceId: newPc().deviceId, kitOf: keys.personId }
+  const known = await advance([first, head], [...both, { ...told, record: later }], newcomer)
+  assert.deepEqual(known.chain.slice(2), [byKit.record, later])
+
+  // Who waits to be let in goes where that happens, whichever side it has read first.
+  const phone = newPc()
+  const letIn = sign(byKit, byPc(second), attachPc(lib, ana, phone, second))
+  const { deviceId } = phone
+  const { chain } = await advance([first, head, byDesk], [byKit, letIn], { deviceId })
+  assert.deepEqual(chain.slice(2), records([byKit, letIn]))
 })
 
 test('the approving role is given up for a side that has the keys which this computer holds', async () => {

@@ -234,7 +234,13 @@ function settleHeldForks(
 
     const previous = index === 0 ? null : chain[index - 1]
     const winner = previous && decideFork(previous, [record, ...competitors], tree.followers)
-    if (winner === 'people') continue
+    if (winner === 'people') {
+      // Who isn't in on the side that arrived first follows those who have let it in since.
+      const isIn = deviceId === null || branchLists(tree, record, deviceId)
+      const other = isIn ? null : lettingIn(previous!, competitors, tree, deviceId)
+      if (!other) continue
+      return { abandoned: null, dropped: chain.splice(index, chain.length, other), stranded }
+    }
     const isDropped = winner !== null && winner !== record
     // Keys that the other side doesn't know may have been replaced there by a thief.
     const isOwn =
@@ -280,6 +286,24 @@ function isOwnersThere(
   return sideOf(version, tree.followers).ends.some(
     (end) => memberById(end, end.primaryOwner)!.identity.personId === personId,
   )
+}
+
+/** Where the primary owner's keys have come to last: whoever leaves a list tells the other one of them. */
+function latestWithKeys(
+  tree: RecordTree,
+  versions: readonly MemberListRecord[],
+  personId: string | null,
+): MemberListRecord | undefined {
+  const known = versions.flatMap((version) =>
+    sideOf(version, tree.followers).ends.flatMap((end) => {
+      const { identity } = memberById(end, end.primaryOwner)!
+      if (identity.personId !== personId) return []
+      let record = end
+      while (record.version > identity.since) record = tree.seen.get(record.prev)!
+      return { version, since: record.createdAt }
+    }),
+  )
+  return known.sort((a, b) => compareCodeUnits(b.since, a.since))[0]?.version
 }
 
 /** The computer that has replaced these keys of the primary owner there. */
@@ -336,9 +360,11 @@ function nextRecord(
 ): MemberListRecord | 'people' | null {
   const verdict = decideFork(head, candidates, tree.followers)
   if (verdict === 'people') {
-    const known = candidates.filter((record) => isOwnersThere(tree, record, kitOf))
-    if (known.length === 1) return known[0]
-    return lettingIn(head, candidates, tree, deviceId) ?? verdict
+    return (
+      latestWithKeys(tree, candidates, kitOf) ??
+      lettingIn(head, candidates, tree, deviceId) ??
+      verdict
+    )
   }
   const winner = verdict ?? lettingIn(head, candidates, tree, deviceId)
   for (const record of candidates) {

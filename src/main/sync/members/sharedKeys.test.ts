@@ -45,7 +45,6 @@ function makeTheft() {
       chain,
       lost,
       known: new Set(),
-      present: null,
       ...findDevice(chain.at(-1)!, pc.deviceId)!,
     }
   }

@@ -5,7 +5,7 @@
 
 import type { DeviceEntry, MemberEntry, MemberListRecord } from '../format/records.ts'
 import { deviceIsCertified } from './certified.ts'
-import { findDevice, type ListedDevice } from './record.ts'
+import { findDevice, identityRetired, type ListedDevice } from './record.ts'
 
 /** A member's list, as one computer sees it. */
 export type Viewpoint = {
@@ -15,24 +15,23 @@ export type Viewpoint = {
   device: DeviceEntry | null
   /** The person's computers that were lost. */
   lost: ReadonlySet<string>
-  /** Those that the person has said to be theirs, on this one. */
+  /** Those that the person has let into a library of their own, or has said to be theirs, on this one. */
   known: ReadonlySet<string>
-  /** Those that were there when the person replaced the keys on this computer; null if they never did. */
-  present: ReadonlySet<string> | null
 }
 
 /**
  * Whether the person's keys may pass between this computer and another one, in either direction. With those keys
- * anybody can bring a computer in: so once they were replaced, that proves nothing. In a library of their own,
- * the person sees who is there; but not whom they only hear of after they have replaced the keys.
+ * anybody can bring a computer in: so once they were lost or replaced, that proves nothing. In a library of their
+ * own, the person's word does.
  */
 export function mayShareKeys(view: Viewpoint, other: DeviceEntry): boolean {
-  const { chain, member, lost, known, present } = view
+  const { chain, member, lost, known } = view
   if (lost.has(other.deviceId)) return false
   if (!deviceIsCertified(chain.at(-1)!.libraryId, member, other)) return false
-  if (member.formerIdentities.length === 0 || isSurelyTheirs(view, other)) return true
-  const isSeen = !present || present.has(other.deviceId) || known.has(other.deviceId)
-  return isOwnLibrary(view) && isSeen
+  if (isSurelyTheirs(view, other)) return true
+  const isByPresentKeys = keysLettingIn(view, other) === member.identity.personId
+  if (isByPresentKeys && !identityRetired(member)) return true
+  return isOwnLibrary(view) && known.has(other.deviceId)
 }
 
 /** Whether the member's present keys may be a thief's: made on a lost computer, or on one that it has let in. */

@@ -9,11 +9,13 @@ import { headOf, knownPrivateOf, myActiveEntry } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { same } from '../format/canonical.ts'
 import { type MemberListRecord, recordPath, versionHash } from '../format/records.ts'
+import type { FolderRequest } from '../format/requests.ts'
+import { standingOf } from '../members/authority.ts'
 import { followersIn, openForks, type Side } from '../members/forks.ts'
 import { displayName } from '../members/privatePart.ts'
 import { activeDeviceIds, approvingDeviceOf, findDevice } from '../members/record.ts'
 import { clearIssue, listIssues, raiseIssue } from '../store/issues.ts'
-import { type PcNamer, pcNamer } from '../store/pcNames.ts'
+import { pcNamer } from '../store/pcNames.ts'
 import { loadSeenRecords } from '../store/records.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -60,6 +62,13 @@ export function noteDispute(ctx: PassContext) {
   raiseIssue(libraryId, 'two-lists', 'this-device', message, mustChoose ? FOLLOWS_NONE : null)
 }
 
+/** Whoever approves in the other list isn't asked: it may be a thief's. */
+export function asksOtherList({ libraryId, chain }: PassContext, request: FolderRequest): boolean {
+  if (request.kind !== 'identity-reset' || request.list === undefined) return false
+  const { standing } = standingOf(chain, loadSeenRecords(libraryId), request.list)
+  return standing !== 'chain' && standing !== 'ahead'
+}
+
 const FOLLOWS_NONE = 'follows-none'
 
 /** New keys would reach neither list. */
@@ -81,22 +90,25 @@ function chosenList(libraryId: string): string | null {
 export function describeSides(ctx: PassContext, { before, sides, followed }: Dispute) {
   const { libraryId, device } = ctx
   const pcs = pcNamer(libraryId, headOf(ctx), knownPrivateOf(ctx), device.deviceId)
-  return sides.map((side) => describeSide(side, before, followed, pcs))
+  // Whoever chooses should see at once which of them they sit at.
+  const labelOf = (id: string) =>
+    id === device.deviceId ? `${pcs.label(id)} (this computer)` : pcs.label(id)
+  return sides.map((side) => describeSide(side, before, followed, labelOf))
 }
 
 function describeSide(
   { version, ends }: Side,
   before: MemberListRecord,
   followed: MemberListRecord | null,
-  pcs: PcNamer,
+  labelOf: (deviceId: string) => string,
 ): MemberListSide {
   const active = ends.map((end) => new Set(activeDeviceIds(end)))
   const removed = activeDeviceIds(before).filter((id) => active.some((ids) => !ids.has(id)))
   const approving = approvingDeviceOf(ends[0])
   return {
     id: versionHash(version),
-    removed: removed.map(pcs.label),
-    approvingPc: approving && pcs.label(approving),
+    removed: removed.map(labelOf),
+    approvingPc: approving && labelOf(approving),
     isFollowed: followed !== null && same(followed, version),
     isDeleted: ends.some(({ closed }) => closed === true),
   }

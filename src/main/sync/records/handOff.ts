@@ -27,7 +27,13 @@ import {
 import { areKeysLost, isOwnLibrary, mayShareKeys, type Viewpoint } from '../members/sharedKeys.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
 import { lostComputers } from '../store/lostComputers.ts'
-import { areNewerThanHeld, newKeysToTell, noteKeysMade, noteNewKeys } from '../store/newKeys.ts'
+import {
+  areNewerThanHeld,
+  heldKeysMade,
+  newKeysToTell,
+  noteKeysMade,
+  noteNewKeys,
+} from '../store/newKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import {
   heldPersonId,
@@ -184,8 +190,12 @@ function needsKeys(
   const { identity, formerIdentities } = member
   if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
   if (held === identity.personId || isFormerPerson(identity.personId)) return false
+  const head = chain.at(-1)!
   // It may not have heard yet of those that replaced its own here.
-  return newKeysToTell(libraryId) ? areNewerThanHeld(chain.at(-1)!, member, held) : lib.personal
+  const areBothNew = heldKeysMade(held) !== null && keysMadeAt(head, member) !== null
+  return newKeysToTell(libraryId) || areBothNew
+    ? areNewerThanHeld(head, member, held)
+    : lib.personal
 }
 
 /**

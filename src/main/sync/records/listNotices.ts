@@ -15,12 +15,12 @@ import {
   memberById,
   memberIsActive,
 } from '../members/record.ts'
-import { keysLettingIn } from '../members/sharedKeys.ts'
+import { isOwnLibrary, keysLettingIn } from '../members/sharedKeys.ts'
 import { clearIssue, clearIssuesExcept, isOpenAnywhere, raiseIssue } from '../store/issues.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer, sentPcNames } from '../store/pcNames.ts'
 import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
-import { viewpoint } from '../store/viewpoints.ts'
+import { viewpoint, viewpoints } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { doubtfulPcs } from './doubtfulPcs.ts'
 import { undecidedFork } from './undecidedFork.ts'
@@ -101,7 +101,9 @@ export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
     raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
     return
   }
-  if (!identityRetired(member) || !hasKeysOf(member)) return clearIssue(libraryId, 'replace-keys')
+  if (!identityRetired(member) || !hasKeysOf(member) || awaitsNewKeys()) {
+    return clearIssue(libraryId, 'replace-keys')
+  }
   const lost = member.devices.findLast(
     ({ revokedAsLost, revokedIn }) => revokedAsLost && revokedIn! > member.identity.since,
   )!
@@ -114,6 +116,21 @@ export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
 function hasKeysOf({ identity, formerIdentities }: MemberEntry): boolean {
   const held = heldPersonId()
   return held === null || [identity, ...formerIdentities].some(({ personId }) => personId === held)
+}
+
+/** Another computer has replaced the keys that are held here, and can hand its own over at home. */
+function awaitsNewKeys(): boolean {
+  const held = heldPersonId()
+  const homes = viewpoints().values().filter(isOwnLibrary)
+  return homes.some(({ member }) => {
+    const { identity, formerIdentities, devices } = member
+    const isReplaced = formerIdentities.some(({ personId }) => personId === held)
+    const isMakerThere = devices.some(
+      ({ revokedIn, certificate }) =>
+        revokedIn === null && certificate?.personId === identity.personId,
+    )
+    return isReplaced && isMakerThere && !identityRetired(member)
+  })
 }
 
 /** A computer that the person has lost elsewhere is still in this library, and reads what is new there. */
@@ -132,8 +149,12 @@ export function noticeLostPcs(ctx: PassContext) {
   const names = privateOf(ctx, head)
   const pcs = pcsOf(ctx)
   const approving = amPrimary(ctx) ? approvingDeviceOf(head)! : null
-  // Replacing the keys is then the way to take its role, unless only somebody else has called it lost.
-  const isReplaceable = approving !== null && lostByOwnWord({ onlyHere: false }).has(approving)
+  // Replacing the keys is then the way to take its role, unless only somebody else has called it lost. Where two
+  // copies of it have signed, only the kit can take their place.
+  const isReplaceable =
+    approving !== null &&
+    lostByOwnWord({ onlyHere: false }).has(approving) &&
+    undecidedFork(ctx) === null
   const messageFor = (deviceId: string): string => {
     const place = { pc: pcs.label(deviceId), library: library.name }
     if (approving === null) {

@@ -27,7 +27,7 @@ export function joinRequestText(
         : SYNC_MESSAGES.joinVouched({ name, pc, by })
     }
     case 'new-kit':
-      return SYNC_MESSAGES.resetFromOwnPc({ name, pc })
+      return isOwn ? SYNC_MESSAGES.resetAsOwn({ pc }) : SYNC_MESSAGES.resetFromOwnPc({ name, pc })
     case 'reset':
       return memberName
         ? SYNC_MESSAGES.resetRequest({ name, pc })

@@ -21,11 +21,13 @@ import { deviceIsCertified } from '../members/certified.ts'
 import { decideRequest, isOutdated, type RequestDecision } from '../members/decideRequest.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { findDevice, type ListedDevice } from '../members/record.ts'
+import { mayShareKeys } from '../members/sharedKeys.ts'
 import { appliedState } from '../pages/readState.ts'
 import { isDeclined, noteDeclined } from '../store/declined.ts'
 import { clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
-import { lostComputers } from '../store/lostComputers.ts'
+import { viewpoint } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { asksOtherList } from './disputes.ts'
 import { handOffIdentity } from './handOff.ts'
 import { readRequests } from './readRequests.ts'
 import { joinRequestText } from './requestText.ts'
@@ -89,8 +91,9 @@ async function look(scan: Scan, request: FolderRequest, vouchers: readonly Devic
   const decision = decideRequest(head, ctx.syncId, request, vouchers)
   if (request.kind === 'leave') return lookAtLeave(scan, deviceId, decision)
   if (decision.outcome === 'already-approved' || isOutdated(head, request)) return
+  if (asksOtherList(ctx, request)) return
   if (isPrimary && isDeclined(ctx.libraryId, request)) return removeDeclined(ctx, head, request)
-  const reset = isApproving ? ownReset(head, request, decision) : null
+  const reset = isApproving ? ownReset(scan, request, decision) : null
   if (reset) {
     notes.ownResets.push([reset])
     return
@@ -123,12 +126,9 @@ function lookAtLeave(
   if (lastSeq >= decision.throughSeq) notes.leaves.push(deviceId)
 }
 
-/**
- * The primary owner has new keys, from a computer that is in already: nobody needs to be asked, unless it was
- * lost since.
- */
+/** The primary owner has new keys: nobody needs to be asked, unless a thief could have made them. */
 function ownReset(
-  head: MemberListRecord,
+  { ctx: { chain }, head, me }: Scan,
   request: JoinRequest,
   decision: RequestDecision,
 ): MemberListOp | null {
@@ -136,7 +136,7 @@ function ownReset(
     decision.outcome === 'reset' &&
     decision.fromApprovedDevice &&
     decision.memberId === head.primaryOwner &&
-    !lostComputers().has(request.deviceId)
+    mayShareKeys(viewpoint(chain, me!), findDevice(head, request.deviceId)!.device)
   if (!isOwn) return null
   return {
     type: 'reset-identity',

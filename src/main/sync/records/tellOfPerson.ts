@@ -9,7 +9,7 @@ import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { wipePerson } from '../format/keys.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { readJson } from '../format/readJson.ts'
-import type { MemberEntry, MemberListRecord } from '../format/records.ts'
+import { type MemberEntry, type MemberListRecord, versionHash } from '../format/records.ts'
 import { type JoinRequest, makeRequest } from '../format/requests.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import {
@@ -38,6 +38,7 @@ import {
 } from '../store/personKeys.ts'
 import { viewpoint } from '../store/viewpoints.ts'
 import { SyncError } from '../texts/syncError.ts'
+import { asksOtherList } from './disputes.ts'
 import { sendRequest } from './sendRequest.ts'
 import { signOps } from './signOps.ts'
 import { settleByNewKeys, signsFor } from './takeApprovingRole.ts'
@@ -111,12 +112,14 @@ function asksInVain(ctx: PassContext): boolean {
 }
 
 /**
- * Keys that were made here, in a library that knows older ones alone: it has been taken off and joined again
- * since it was told, or follows another list now.
+ * Keys that were made here, or that the approving computer has got, in a library that knows older ones alone: it
+ * has been taken off and joined again since it was told, or follows another list now.
  */
-function areForgotten({ libraryId, chain }: PassContext, member: MemberEntry, held: string) {
+function areForgotten(ctx: PassContext, member: MemberEntry, held: string) {
+  const { libraryId, chain } = ctx
   const made = heldKeysMade(held)
-  if (!made?.here || newKeysToTell(libraryId)) return false
+  const isTeller = made?.here || amApproving(ctx)
+  if (!made || !isTeller || newKeysToTell(libraryId)) return false
   const known = keysMadeAt(chain.at(-1)!, member)
   return isFormerPerson(member.identity.personId) || (known !== null && known < made.madeAt)
 }
@@ -169,10 +172,10 @@ function takingOver(
   return isLost ? [{ type: 'hand-approving', deviceId }] : []
 }
 
-/** Once: what the owner declines isn't asked again. */
+/** Once: what the owner declines isn't asked again. Who follows another list now asks there. */
 async function askForReset(ctx: PassContext, reset: ResetOp) {
   const { libraryId, location, device, syncId, now } = ctx
-  if (!location || newKeysToTell(libraryId) === 'asked') return
+  if (!location || (newKeysToTell(libraryId) === 'asked' && !hasAskedOtherList(ctx))) return
   const { identity, certificate, memberId } = reset
   const request = makeRequest({
     device,
@@ -181,10 +184,16 @@ async function askForReset(ctx: PassContext, reset: ResetOp) {
     identity,
     certificate,
     claimsMember: memberId,
+    list: versionHash(headOf(ctx)!),
     now: now(),
   })
   await sendRequest(ctx, request)
   noteNewKeys(libraryId, 'asked')
+}
+
+function hasAskedOtherList(ctx: PassContext): boolean {
+  const { pending_request: pending } = ctx.row
+  return pending !== null && asksOtherList(ctx, readJson(pending) as JoinRequest)
 }
 
 /**

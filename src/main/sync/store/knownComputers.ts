@@ -10,18 +10,6 @@ export function knownComputers(): ReadonlySet<string> {
   return new Set(Object.keys(isPlainObject(stored) ? stored : {}))
 }
 
-const PRESENT = 'internal:presentAtNewKeys'
-
-export function notePresent(deviceIds: readonly string[]) {
-  writeSetting(PRESENT, deviceIds)
-}
-
-/** Null where the person has never replaced their keys. */
-export function presentAtNewKeys(): ReadonlySet<string> | null {
-  const stored = readSetting(PRESENT)
-  return Array.isArray(stored) ? new Set(stored) : null
-}
-
 export function noteKnown(deviceIds: readonly string[]) {
   if (deviceIds.length === 0) return
   const known = [...knownComputers(), ...deviceIds]

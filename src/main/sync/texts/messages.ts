@@ -177,6 +177,9 @@ export const SYNC_MESSAGES = {
     `Someone who lost every computer they used in this library asks to be restored onto ${pc}. Call them first and compare the approval code.`,
   resetFromOwnPc: ({ name, pc }: { name: string; pc: string }) =>
     `${name} made a new recovery kit on ${pc} and needs one click to use it here.`,
+  /** Said to the person: a thief could have made it. */
+  resetAsOwn: ({ pc }: { pc: string }) =>
+    `A new recovery kit of yours was made on ${pc}. If that was you, approve it: it then takes the place of your old one. If not, decline it, and remove that computer.`,
   badRequest: 'A request with a certificate that didn’t check out was ignored.',
   twoVouchers: 'Two people vouched for the same computer. Remove one of the vouchers to continue.',
   replaceKeys: ({ pc, library }: { pc: string; library: string }) =>
