@@ -737,7 +737,9 @@ test('a chat may do in the library what AI apps may, and is none of them', async
   }
   stage.server.play({ says: [{ call: 'search', input: { query: 'x' } }] }, 'Nothing there.')
   await send(stage, 'Find x')
-  assert.equal(toolsSent().length, 20) // the core and the loader
+  const core = toolsSent()
+  assert.equal(core.at(-1), 'load_tools')
+  assert.ok(!core.includes('copy_block'))
   const { body } = await stage.api.call<unknown[]>('renderer', 'GET /notifications')
   assert.doesNotMatch(JSON.stringify(body), /AI app/)
 
@@ -746,7 +748,7 @@ test('a chat may do in the library what AI apps may, and is none of them', async
     await send(stage, 'Load it')
   }
   await send(stage, 'Thanks')
-  assert.deepEqual(toolsSent().slice(-2), ['copy_block', 'delete_block'])
+  assert.deepEqual(toolsSent(), [...core, 'copy_block', 'delete_block'])
   updateSettings({ externalAccess: 'off' })
   await send(stage, 'Find y')
   assert.deepEqual(toolsSent(), ['search_guides'])

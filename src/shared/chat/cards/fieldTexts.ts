@@ -79,7 +79,7 @@ function idsNamed(field: string, value: unknown): string[] {
 }
 
 /** "maxTokens" reads as "Max tokens", where nobody has named it better. */
-export function labelOf(field: string): string {
+function labelOf(field: string): string {
   if (Object.hasOwn(LABELS, field)) return LABELS[field]!
   const words = field.replace(/Ids?$/, '').replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
   return words.charAt(0).toUpperCase() + words.slice(1)
