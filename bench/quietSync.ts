@@ -20,7 +20,7 @@ import {
   newPerson,
   nextVersion,
 } from '../src/main/sync/members/testTeam.ts'
-import { cacheTag } from '../src/main/sync/pages/pageTags.ts'
+import { cacheTag } from '../src/main/sync/pages/others/pageTags.ts'
 import { syncLibrary } from '../src/main/sync/pass.ts'
 import { joinLibraries, libraryFile } from '../tests/prove/sync/founding.ts'
 import type { Report } from './report.ts'

@@ -16,15 +16,15 @@ import { finish, onCommit, type Steps, withoutSyncCapture } from '../storage/tra
 import { NAMES, nameNext, PARTS, PLACES, REMARKS, withIds } from './idColumns.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
-/** `leftAt` is when it went there. Gives the new id. Inside the caller's transaction. */
+/** `movedAt` is when it went there. Gives the new id. Inside the caller's transaction. */
 export function becomeAnother(
   db: DatabaseSync,
   libraryId: string,
   entityType: EntityType,
   id: string,
-  leftAt: string,
+  movedAt: string,
 ): string {
-  const nextId = idsOfReturned(db, entityType, id, leftAt).at(-1)!
+  const nextId = idsOfReturned(db, entityType, id, movedAt).at(-1)!
   const rows = rowsOf(db, libraryId, entityType, id)
   const ids = idsAs([nextId], id, rows)
   replaceRows(db, libraryId, rows, ids)
@@ -169,9 +169,9 @@ function replaceRows(
   })
 }
 
-/** The same on every computer: so all know which one took the place of the one that left. */
-export function idOfReturned(id: string, leftAt: string): string {
-  const hex = hash('sha256', `${id} ${leftAt}`)
+/** The same on every computer: so all know which one took the place of the one that was moved. */
+export function idOfReturned(id: string, movedAt: string): string {
+  const hex = hash('sha256', `${id} ${movedAt}`)
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')
 }
 
@@ -180,10 +180,10 @@ export function idsOfReturned(
   db: DatabaseSync,
   entityType: EntityType,
   id: string,
-  leftAt: string,
+  movedAt: string,
 ): string[] {
-  const ids = [idOfReturned(id, leftAt)]
-  while (isTaken(db, entityType, ids.at(-1)!)) ids.push(idOfReturned(ids.at(-1)!, leftAt))
+  const ids = [idOfReturned(id, movedAt)]
+  while (isTaken(db, entityType, ids.at(-1)!)) ids.push(idOfReturned(ids.at(-1)!, movedAt))
   return ids
 }
 

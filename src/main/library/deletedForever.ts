@@ -8,6 +8,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { readNullable, UNREADABLE } from '../storage/encryption.ts'
+import { recall, remember } from '../storage/remembered/recall.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
 /** For the person's other computers, before the items are removed. */
@@ -20,14 +21,8 @@ export function tellOwnComputers(db: DatabaseSync, entityType: EntityType, ids: 
   const now = new Date().toISOString()
   for (const row of own) {
     const id = String(row.id)
-    db.prepare(`
-      INSERT OR REPLACE INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash)
-      VALUES (?, 'forever', ?, ?, '', ?)`).run(
-      PERSONAL_LIBRARY_ID,
-      `${id}:${entityType}`,
-      now,
-      textHashes(db, entityType, id).join(' '),
-    )
+    const textsSeen = textHashes(db, entityType, id).join(' ')
+    remember(db, PERSONAL_LIBRARY_ID, 'forever', [id, entityType], { ts: now, textsSeen })
     db.prepare(`
       INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
       VALUES (?, ?, ?, 'delete', ?)`).run(PERSONAL_LIBRARY_ID, entityType, id, now)
@@ -41,12 +36,8 @@ export function textsSeenOf(
   entityType: EntityType,
   id: string,
 ): string[] | null {
-  const row = db
-    .prepare(`
-      SELECT row_hash AS hashes FROM sync_item_clock
-      WHERE library_id = ? AND kind = 'forever' AND item_id = ?`)
-    .get(libraryId, `${id}:${entityType}`)
-  return row ? String(row.hashes).split(' ') : null
+  const said = recall(db, libraryId, 'forever', [id, entityType])
+  return said && String(said.textsSeen).split(' ')
 }
 
 /** Of the item and all that hangs on it, but for its history. */

@@ -6,6 +6,8 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { EntityType } from '../../shared/items.ts'
+import { restorableSince } from '../storage/remembered/queries.ts'
+import { forgetAll, remember } from '../storage/remembered/recall.ts'
 import { ITEM_TABLES } from './itemState.ts'
 
 /**
@@ -13,9 +15,7 @@ import { ITEM_TABLES } from './itemState.ts'
  * brings along what was deleted long before.
  */
 export function deletedSince(entityType: EntityType): string {
-  return `coalesce(
-    (SELECT ts FROM sync_item_clock
-      WHERE library_id = workspace_id AND kind = 'deleted' AND item_id = id || ':${entityType}'),
+  return `coalesce(${restorableSince(entityType)},
     max(deleted_at, coalesce(
       (SELECT :lastStart FROM sync_libraries
         WHERE library_id = workspace_id AND created_at < :lastStart), '')))`
@@ -29,10 +29,10 @@ export function noteDeletedSince(db: DatabaseSync, lastStart: string) {
         FROM ${ITEM_TABLES[entityType]}
         WHERE deleted_at IS NOT NULL AND workspace_id IN (SELECT library_id FROM sync_libraries)`)
       .all({ lastStart })
-      .map(({ libraryId, id, since }) => [libraryId, `${id}:${entityType}`, since] as const),
-  )
-  db.exec("DELETE FROM sync_item_clock WHERE kind = 'deleted'")
-  const insert = db.prepare(`
-    INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id) VALUES (?, 'deleted', ?, ?, '')`)
-  for (const note of notes) insert.run(...note)
+      .map((row) => ({ ...row, entityType })),
+  ) as { libraryId: string; id: string; since: string; entityType: EntityType }[]
+  forgetAll(db, 'restorable')
+  for (const { libraryId, id, since, entityType } of notes) {
+    remember(db, libraryId, 'restorable', [id, entityType], { since })
+  }
 }

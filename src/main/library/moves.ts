@@ -11,6 +11,7 @@ import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { rowToBlock } from '../storage/records.ts'
+import { wasEverChanged } from '../storage/remembered/clocks.ts'
 import { stampRow } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { captureBlockVersion } from './blocks/blockRows.ts'
@@ -314,14 +315,12 @@ function moveItemDependents(
 ) {
   // It may have lain in a folder of this library before, and had other marks there.
   forgetEarlyFolder(db, kind, id, targetId)
-  for (const mark of ['favorite', 'rating']) {
+  for (const mark of ['favorite', 'rating'] as const) {
+    if (![mark, kind].some((known) => wasEverChanged(db, targetId, { kind: known, id }))) continue
     db.prepare(`
       INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
-      SELECT id, :mark, :id, 'upsert', :now FROM libraries
-      WHERE id = :targetId AND location IS NOT NULL AND EXISTS (
-        SELECT 1 FROM sync_item_clock WHERE library_id = :targetId AND (kind = :mark
-          AND item_id >= :id || ':' AND item_id < :id || ';' OR kind = :kind AND item_id = :id))`).run(
-      { id, targetId, mark, kind, now: new Date().toISOString() },
+      SELECT id, ?, ?, 'upsert', ? FROM libraries WHERE id = ? AND location IS NOT NULL`).run(
+      ...[mark, id, new Date().toISOString(), targetId],
     )
   }
   const ofItem = 'entity_type = ? AND entity_id = ?'

@@ -20,6 +20,8 @@ import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
 import { MANY_ITEMS, writeWhole } from '../storage/longTransaction.ts'
 import { readSkill } from '../storage/records.ts'
+import { isRestored } from '../storage/remembered/queries.ts'
+import { recall } from '../storage/remembered/recall.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 import {
@@ -47,14 +49,8 @@ const LAST_START_KEY = 'internal:lastStart'
  * and is there again under another id can't be restored once more.
  */
 const DELETED = {
-  block: `deleted_at IS NOT NULL AND scoped_to_prompt_id IS NULL AND ${isNotBack('block')}`,
-  prompt: `deleted_at IS NOT NULL AND ${isNotBack('prompt')}`,
-}
-
-function isNotBack(entityType: EntityType): string {
-  return `NOT EXISTS (
-    SELECT 1 FROM sync_item_clock WHERE library_id = workspace_id AND kind = 'left'
-      AND item_id = id || ':${entityType}' AND seed = 1)`
+  block: `deleted_at IS NOT NULL AND scoped_to_prompt_id IS NULL AND NOT ${isRestored('block')}`,
+  prompt: `deleted_at IS NOT NULL AND NOT ${isRestored('prompt')}`,
 }
 
 /** The last deleted first; at the same instant blocks before prompts. */
@@ -120,23 +116,11 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
     db.prepare(`
       UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
       WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
-    const leftAt = timeOfLeaving(db, libraryId, entityType, id)
-    if (leftAt !== null) restoredId = becomeAnother(db, libraryId, entityType, id, leftAt)
+    // Somebody moved it to another library, where it goes on under its id.
+    const moved = recall(db, libraryId, 'movedAway', [id, entityType])
+    if (moved) restoredId = becomeAnother(db, libraryId, entityType, id, moved.movedAt)
   })
   return entityType === 'block' ? getBlock(restoredId, libraryId) : getPrompt(restoredId, libraryId)
-}
-
-/** When somebody moved the item to another library, where it goes on under its id; null if nobody did. */
-function timeOfLeaving(
-  db: DatabaseSync,
-  libraryId: string,
-  entityType: EntityType,
-  id: string,
-): string | null {
-  const left = db.prepare(`
-    SELECT ts FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
-  const row = left.get(libraryId, `${id}:${entityType}`)
-  return row ? String(row.ts) : null
 }
 
 type ChosenItem = { entityType: EntityType; id: string }

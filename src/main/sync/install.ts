@@ -13,7 +13,7 @@ import { setLocationListener } from './folder/locations.ts'
 import { SharedFolder } from './folder/sharedFolder.ts'
 import { hasHangingCall } from './folder/turns.ts'
 import { installSyncHost, type SyncHost } from './host.ts'
-import { announcePcName } from './pages/acks.ts'
+import { announcePcName } from './pages/own/acks.ts'
 import { localChange, watchLibraryFolders } from './scheduler.ts'
 import { installSyncIdentitySetup } from './store/identity.ts'
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { hasParts, partsOf, sentTimes } from '../../../src/main/sync/changes/partTimes.ts'
+import { hasParts, partsOf, sentTimes } from '../../../src/main/sync/changes/items/partTimes.ts'
 import type { Line } from '../../../src/main/sync/changes/testPcs.ts'
 import type { PcState } from './same.ts'
 

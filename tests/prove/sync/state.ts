@@ -1,10 +1,10 @@
 import { getConfig } from '../../../src/main/storage/config.ts'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { readText } from '../../../src/main/storage/encryption.ts'
-import { capturePayload } from '../../../src/main/sync/changes/capture.ts'
-import { KINDS, VERSIONS } from '../../../src/main/sync/changes/kinds.ts'
-import { allItems } from '../../../src/main/sync/changes/outbox.ts'
-import { SYNCED_PREFERENCE_KEYS } from '../../../src/main/sync/changes/preferences.ts'
+import { SYNCED_PREFERENCE_KEYS } from '../../../src/main/sync/changes/arriving/preferences.ts'
+import { KINDS, VERSIONS } from '../../../src/main/sync/changes/items/kinds.ts'
+import { allItems } from '../../../src/main/sync/changes/items/outbox.ts'
+import { capturePayload } from '../../../src/main/sync/changes/sending/capture.ts'
 
 /**
  * All that a library holds for this member, by a name for each thing. Deleted items aren't part of

@@ -2,9 +2,9 @@
 
 import { getDb } from '../../../src/main/storage/database.ts'
 import { withoutSyncCapture } from '../../../src/main/storage/transactions.ts'
-import { partMovedEdits } from '../../../src/main/sync/changes/movedEdits.ts'
-import { followReturned } from '../../../src/main/sync/changes/returned.ts'
-import { seedPreferences } from '../../../src/main/sync/changes/seeds.ts'
+import { followReturned } from '../../../src/main/sync/changes/moved/returned.ts'
+import { splitMovedEdits } from '../../../src/main/sync/changes/moved/splitting.ts'
+import { seedPreferences } from '../../../src/main/sync/changes/sending/seeds.ts'
 import {
   type Line,
   openTestPc,
@@ -77,7 +77,7 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
 export function readAgain(libraryId: string) {
   const db = getDb()
   followReturned(db, libraryId)
-  partMovedEdits(db, libraryId)
+  splitMovedEdits(db, libraryId)
   const heldUp = pc.heldUp.get(libraryId) ?? []
   pc.heldUp.set(
     libraryId,

@@ -18,7 +18,7 @@ import {
 import { getDb } from '../../../src/main/storage/database.ts'
 import { readText } from '../../../src/main/storage/encryption.ts'
 import { runAsClient } from '../../../src/main/storage/requestContext.ts'
-import { VERSIONS } from '../../../src/main/sync/changes/kinds.ts'
+import { VERSIONS } from '../../../src/main/sync/changes/items/kinds.ts'
 import { listIssues } from '../../../src/main/sync/store/issues.ts'
 import { AppError } from '../../../src/shared/errors.ts'
 import type { EntityType } from '../../../src/shared/items.ts'

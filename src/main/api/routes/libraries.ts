@@ -31,7 +31,7 @@ import {
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
 import { takeOffThisPc } from '../../sync/flows/leave.ts'
 import { changeLibrary, shareOwnName } from '../../sync/flows/memberActions.ts'
-import { unsharedItems } from '../../sync/pages/unshared.ts'
+import { unsharedItems } from '../../sync/pages/lostRights/unshared.ts'
 import { answerRead } from '../answerRead.ts'
 import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'

@@ -26,7 +26,7 @@ import {
 } from '../../storage/settings.ts'
 import { onCommit, type Steps } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
-import { idsFromElsewhere, noteSavedIds } from '../../sync/changes/ownIds.ts'
+import { idsFromElsewhere, noteSavedIds } from '../../sync/changes/twice/ownIds.ts'
 import { deleteAllWebHistory } from '../../web/webHistory.ts'
 import type { Bundle, BundleList, Entry } from '../bundle.ts'
 import { ImportedIds } from '../kinds/importedIds.ts'

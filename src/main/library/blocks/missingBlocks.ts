@@ -5,21 +5,15 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { librariesThatRecall, remember } from '../../storage/remembered/recall.ts'
 
 export function isBlockElsewhere(db: DatabaseSync, id: string): boolean {
   const row = db.prepare('SELECT workspace_id, deleted_at FROM blocks WHERE id = ?').get(id)
   if (row?.deleted_at === null) return false
-  const known = (kind: 'gone' | 'left', key: string) =>
-    db
-      .prepare(`
-        SELECT library_id AS libraryId FROM sync_item_clock
-        WHERE library_id IN (SELECT id FROM libraries) AND kind = ? AND item_id = ?`)
-      .all(kind, key)
-      .map(({ libraryId }) => libraryId)
-  // Where it lay last, it was deleted, unless it was taken away from there.
-  const places = row ? [row.workspace_id] : known('gone', id)
-  const left = known('left', `${id}:block`)
-  return places.every((place) => left.includes(place))
+  // Where it lay last, it was deleted, unless it was moved away from there.
+  const places = row ? [String(row.workspace_id)] : librariesThatRecall(db, 'gone', [id])
+  const movedFrom = librariesThatRecall(db, 'movedAway', [id, 'block'])
+  return places.every((place) => movedFrom.includes(place))
 }
 
 /** Of these, the blocks that were deleted. */
@@ -40,15 +34,14 @@ export function goneAmong(db: DatabaseSync, ids: readonly string[]): string[] {
 
 /** For a library that comes from elsewhere, and names blocks that were deleted there. */
 export function noteDeletedElsewhere(db: DatabaseSync, libraryId: string, ids: readonly string[]) {
-  db.prepare(`
-    INSERT OR IGNORE INTO sync_item_clock (library_id, kind, item_id, ts, device_id)
-    SELECT ?, 'gone', value, '', '' FROM json_each(?)`).run(libraryId, JSON.stringify(ids))
+  for (const id of ids) remember(db, libraryId, 'gone', [id], {})
 }
 
 /** Before the blocks are removed for good. */
 export function noteGoneBlocks(db: DatabaseSync, ids: readonly string[]) {
-  db.prepare(`
-    INSERT OR IGNORE INTO sync_item_clock (library_id, kind, item_id, ts, device_id)
-    SELECT workspace_id, 'gone', id, '', '' FROM blocks WHERE id ${IN_JSON_IDS}
-    ORDER BY rowid`).run(JSON.stringify(ids))
+  const blocks = db
+    .prepare(`
+      SELECT workspace_id AS libraryId, id FROM blocks WHERE id ${IN_JSON_IDS} ORDER BY rowid`)
+    .all(JSON.stringify(ids)) as { libraryId: string; id: string }[]
+  for (const { libraryId, id } of blocks) remember(db, libraryId, 'gone', [id], {})
 }

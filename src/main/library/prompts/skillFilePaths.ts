@@ -9,6 +9,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { SKILL_PATH_MAX } from '../../../shared/skills/limits.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
+import { lastChanges } from '../../storage/remembered/clocks.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 
 type FileRow = {
@@ -16,24 +17,22 @@ type FileRow = {
   path: string
   intendedPath: string | null
   effectivePath: string | null
-  /** When and where the newest change was made; null for a file that wasn't sent yet. */
-  ts: string | null
-  deviceId: string | null
+  /** When and where the newest change was made; none for a file that wasn't sent yet. */
+  sent: { ts: string; deviceId: string } | undefined
 }
 
 /** Runs inside the transaction that changed the Skill's files. */
 export function settleFilePaths(db: DatabaseSync, libraryId: string, promptId: string) {
   const files = db
     .prepare(`
-      SELECT f.id, f.path, p.intended_path AS intendedPath, p.effective_path AS effectivePath,
-        c.ts, c.device_id AS deviceId
+      SELECT f.id, f.path, p.intended_path AS intendedPath, p.effective_path AS effectivePath
       FROM prompt_files AS f
       LEFT JOIN sync_file_paths AS p ON p.library_id = f.workspace_id AND p.file_id = f.id
-      LEFT JOIN sync_item_clock AS c
-        ON c.library_id = f.workspace_id AND c.kind = 'skillFile' AND c.item_id = f.id
       WHERE f.workspace_id = ? AND f.prompt_id = ?`)
-    .all(libraryId, promptId) as FileRow[]
-  const settled = settlePaths(files)
+    .all(libraryId, promptId) as Omit<FileRow, 'sent'>[]
+  const ids = files.map(({ id }) => id)
+  const sent = lastChanges(db, libraryId, 'skillFile', ids)
+  const settled = settlePaths(files.map((file) => ({ ...file, sent: sent.get(file.id) })))
 
   const moved = settled.filter(({ file, path }) => path !== file.path)
   if (moved.length > 0) withoutSyncCapture(db, () => renameFiles(db, moved))
@@ -96,8 +95,8 @@ function intendedPath(file: Pick<FileRow, 'path' | 'intendedPath' | 'effectivePa
 
 function newestFirst(a: FileRow, b: FileRow): number {
   return (
-    compareCodeUnits(b.ts ?? NOT_SENT_YET, a.ts ?? NOT_SENT_YET) ||
-    compareCodeUnits(b.deviceId ?? '', a.deviceId ?? '') ||
+    compareCodeUnits(b.sent?.ts ?? NOT_SENT_YET, a.sent?.ts ?? NOT_SENT_YET) ||
+    compareCodeUnits(b.sent?.deviceId ?? '', a.sent?.deviceId ?? '') ||
     compareCodeUnits(b.id, a.id)
   )
 }

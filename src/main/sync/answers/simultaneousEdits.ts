@@ -2,8 +2,9 @@ import type { EntityType } from '../../../shared/items.ts'
 import { getDb, onDbClosing } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { changedIds, startNewsRead } from '../../storage/listCursor.ts'
-import { VERSIONS } from '../changes/kinds.ts'
-import { AT_ONCE_SECONDS, wasNoted } from '../changes/readWords.ts'
+import { wasNoted } from '../../storage/remembered/queries.ts'
+import { AT_ONCE_SECONDS } from '../changes/bothChanged/readWords.ts'
+import { VERSIONS } from '../changes/items/kinds.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const WINDOW_DAYS = 14

@@ -3,8 +3,8 @@ import { test } from 'node:test'
 import { createBlock, getBlock, updateBlock } from '../../library/blocks/blocks.ts'
 import { getDb } from '../../storage/database.ts'
 import { getSettings, updateSettings } from '../../storage/settings.ts'
-import { resendEverything } from './outbox.ts'
-import { seedMirror, seedPreferences } from './seeds.ts'
+import { resendEverything } from './items/outbox.ts'
+import { seedMirror, seedPreferences } from './sending/seeds.ts'
 import { byDan, inHours, type Line, openTestPc, take, write } from './testPcs.ts'
 
 test('stars changed and changed back here are sent when others have other ones', async (t) => {

@@ -40,7 +40,7 @@ import { attachmentsDir } from '../../storage/files.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { simultaneousEditNotifications } from '../answers/notifications.ts'
 import { bindDeviceId } from '../store/deviceId.ts'
-import { resendEverything } from './outbox.ts'
+import { resendEverything } from './items/outbox.ts'
 import { byDan, inHours, openTestPc, take, write } from './testPcs.ts'
 
 const labels = { description: '', tags: [] }

@@ -11,12 +11,12 @@ import { type Ending, openTestLibrary } from '../../storage/testLibrary.ts'
 import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
 import { initSodium } from '../format/crypto.ts'
 import { bindDeviceId } from '../store/deviceId.ts'
-import { applyPayload } from './apply.ts'
-import { changeTime } from './clocks.ts'
-import { orderForReaders } from './outbox.ts'
-import type { Applied } from './payload.ts'
-import { readPayload } from './readPayload.ts'
-import { noteWritten, prepareChange, type WaitingChange } from './writing.ts'
+import { applyPayload } from './arriving/apply.ts'
+import { readPayload } from './arriving/readPayload.ts'
+import { changeTime } from './items/clocks.ts'
+import { orderForReaders } from './items/outbox.ts'
+import type { Applied } from './items/payload.ts'
+import { noteWritten, prepareChange, type WaitingChange } from './sending/writing.ts'
 
 /**
  * The next computer, in place of the one before: its personal library and the team's are empty, and

@@ -6,7 +6,7 @@ import { dataFolder } from '../../dataFolder.ts'
 import { createFolder } from '../../library/folders.ts'
 import { getDb } from '../../storage/database.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
-import { waitingCount } from '../changes/outbox.ts'
+import { waitingCount } from '../changes/items/outbox.ts'
 import { syncLibrary } from '../pass.ts'
 import {
   discardDeviceKeys,

@@ -9,7 +9,7 @@ import { getDb } from '../../storage/database.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel, syncedLibraryIds } from '../answers/syncStatus.ts'
-import { resend, resendEverything } from '../changes/outbox.ts'
+import { resend, resendEverything } from '../changes/items/outbox.ts'
 import {
   amApproving,
   headOf,
@@ -33,7 +33,7 @@ import {
   memberIsActive,
   memberOfPerson,
 } from '../members/record.ts'
-import { restorePinnedPages, signedItems, takeOtherCopy } from '../pages/otherCopy.ts'
+import { restorePinnedPages, signedItems, takeOtherCopy } from '../pages/own/otherCopy.ts'
 import { freshRead } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { requestNoteFor } from '../records/requestNote.ts'

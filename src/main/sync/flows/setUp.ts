@@ -6,6 +6,7 @@ import { dropLibrary } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { markIdentityKnown } from '../../storage/identity.ts'
 import { adoptTeamLibrary, getLibrary, setLibraryLocation } from '../../storage/libraries.ts'
+import { forgetTold } from '../../storage/remembered/clocks.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withTransaction } from '../../storage/transactions.ts'
@@ -17,7 +18,7 @@ import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
 import { findDevice } from '../members/record.ts'
-import { ownPage, ownPageNames } from '../pages/ownPages.ts'
+import { ownPage, ownPageNames } from '../pages/own/ownPages.ts'
 import {
   discardDeviceKeys,
   ensureDeviceKeys,
@@ -26,13 +27,7 @@ import {
 } from '../store/deviceKeys.ts'
 import { putOutBy } from '../store/lostComputers.ts'
 import { loadChain } from '../store/records.ts'
-import {
-  deleteSyncState,
-  forgetSent,
-  getSyncRow,
-  insertSyncRow,
-  updateSyncRow,
-} from '../store/syncRow.ts'
+import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -170,7 +165,7 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
       throw new SyncError(409, hasLeft ? leftNeedsNewKeys : removedNeedsNewKeys, 'NEW_KEYS_NEEDED')
     }
     // What it signed after it was taken off, nobody has taken in.
-    forgetSent('device_id', deviceId!)
+    forgetTold(getDb(), 'device_id', deviceId!)
     discardDeviceKeys()
   }
   if (hasLeft) deleteSetting(LEFT_PERSONAL)

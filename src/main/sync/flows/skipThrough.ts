@@ -9,7 +9,7 @@ import { LocationError } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { findDevice } from '../members/record.ts'
-import { appliedState } from '../pages/readState.ts'
+import { appliedState } from '../pages/others/readState.ts'
 import { inSlices } from '../slices.ts'
 
 type Links = Map<number, { hash: string; prev: string }[]>

@@ -78,7 +78,7 @@ export type ChainAdvance = {
   isCopied: boolean
 }
 
-export type RecordNotice = { code: IssueCode; key: string; detail: string | null }
+type RecordNotice = { code: IssueCode; key: string; detail: string | null }
 
 /** Judging a thousand records takes a second or two, so others get their turn meanwhile. */
 export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {

@@ -2,14 +2,14 @@
 
 import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
-import { mergeImportedCopies } from '../changes/importedCopies.ts'
-import { partInUnsynced, partMovedEdits } from '../changes/movedEdits.ts'
-import { waitingCount } from '../changes/outbox.ts'
-import { makeRoom } from '../changes/ownIds.ts'
-import { mergePackCopies } from '../changes/packCopies.ts'
-import type { ChangePayload } from '../changes/payload.ts'
-import { finishPreferences } from '../changes/preferences.ts'
-import { followReturned } from '../changes/returned.ts'
+import { finishPreferences } from '../changes/arriving/preferences.ts'
+import { waitingCount } from '../changes/items/outbox.ts'
+import type { ChangePayload } from '../changes/items/payload.ts'
+import { followReturned } from '../changes/moved/returned.ts'
+import { splitInUnsynced, splitMovedEdits } from '../changes/moved/splitting.ts'
+import { mergeImportedCopies } from '../changes/twice/importedCopies.ts'
+import { makeRoom } from '../changes/twice/ownIds.ts'
+import { mergePackCopies } from '../changes/twice/packCopies.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
 import { unexpectedPaths } from '../folder/otherLibraries.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
@@ -20,24 +20,24 @@ import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { lostComputers } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { acknowledge, noteVersionStanding } from './acks.ts'
-import { takePassedOver } from './catchUp.ts'
-import { queueFirstChanges } from './firstChanges.ts'
-import { authorOf, type ListView, listView } from './listView.ts'
-import { cachedTags } from './pageTags.ts'
-import { readDevice } from './readDevice.ts'
-import { appliedState } from './readState.ts'
-import { reemitOffBranch } from './reemitOffBranch.ts'
-import { itemsInTheWay } from './refusedLines.ts'
-import { requeueRefused } from './requeueRefused.ts'
+import { bringBackMoved } from './lostRights/movedHome.ts'
+import { requeueRefused } from './lostRights/requeueRefused.ts'
+import { settleStarsOfRemoved } from './lostRights/starsOfRemoved.ts'
+import { unsharedItems } from './lostRights/unshared.ts'
+import { takeMissed } from './others/catchUp.ts'
+import { authorOf, type ListView, listView } from './others/listView.ts'
+import { cachedTags } from './others/pageTags.ts'
+import { readDevice } from './others/readDevice.ts'
+import { appliedState } from './others/readState.ts'
+import { itemsInTheWay } from './others/refusedLines.ts'
+import { acknowledge, noteVersionStanding } from './own/acks.ts'
+import { queueFirstChanges } from './own/firstChanges.ts'
+import { reemitOffBranch } from './own/reemitOffBranch.ts'
+import { selfCheck } from './own/selfCheck.ts'
+import { sendForDeparted } from './own/sendForDeparted.ts'
+import { takeBackLines } from './own/takeBackLines.ts'
+import { writeOutbox } from './own/writeOutbox.ts'
 import { noteSameNames } from './sameNames.ts'
-import { selfCheck } from './selfCheck.ts'
-import { sendForDeparted } from './sendForDeparted.ts'
-import { settleStarsOfRemoved } from './starsOfRemoved.ts'
-import { takeBackLines } from './takeBackLines.ts'
-import { bringBackTaken } from './takenHome.ts'
-import { unsharedItems } from './unshared.ts'
-import { writeOutbox } from './writeOutbox.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -70,7 +70,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     if (!isJoining) await writeOutbox(ctx, me, notes)
     if (missed.length > 0) {
       const isMissed = (payload: ChangePayload) => missed.some((isWanted) => isWanted(payload))
-      await takePassedOver(ctx, view, files, isMissed)
+      await takeMissed(ctx, view, files, isMissed)
     }
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   } else if (me.member.role !== 'reader') {
@@ -78,7 +78,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     notes.hasMoreToSend = waitingCount(getDb(), ctx.libraryId) > 0
   }
   // Readers may have a folder that they can't write to.
-  if (mayWrite) await bringBackTaken(ctx, view, files)
+  if (mayWrite) await bringBackMoved(ctx, view, files)
   await readOthers(ctx, view, files, tags, notes)
   if (
     notes.notAvailable.size === 0 &&
@@ -93,9 +93,9 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   await settleStarsOfRemoved(ctx, view, files)
   finishPreferences()
   followReturned(getDb(), ctx.libraryId)
-  partInUnsynced(getDb())
+  splitInUnsynced(getDb())
   if (canWrite) {
-    partMovedEdits(getDb(), ctx.libraryId)
+    splitMovedEdits(getDb(), ctx.libraryId)
     await reemitOffBranch(ctx)
     sendForDeparted(ctx, view, files)
     // What was changed here while the others were read.

@@ -12,7 +12,7 @@ import {
 import type { DeviceVoucher } from '../format/proofs.ts'
 import { type FolderRequest, parseRequest, parseVoucher } from '../format/requests.ts'
 import type { ListedFile } from '../host.ts'
-import { cachedTags, cacheTag } from '../pages/pageTags.ts'
+import { cachedTags, cacheTag } from '../pages/others/pageTags.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 

@@ -22,7 +22,7 @@ import { decideRequest, isOutdated, type RequestDecision } from '../members/deci
 import type { MemberListOp } from '../members/operations.ts'
 import { findDevice, type ListedDevice } from '../members/record.ts'
 import { mayShareKeys } from '../members/sharedKeys.ts'
-import { appliedState } from '../pages/readState.ts'
+import { appliedState } from '../pages/others/readState.ts'
 import { isDeclined, noteDeclined } from '../store/declined.ts'
 import { clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { viewpoint } from '../store/viewpoints.ts'

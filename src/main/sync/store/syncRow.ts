@@ -1,9 +1,9 @@
 /** The row that ties a library here to the one in its shared folder. */
 
-import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
-import { outlivesFolder } from '../../storage/clockKinds.ts'
+import type { SQLInputValue } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
-import { ITEM_TABLES } from '../../storage/schema/syncCapture.ts'
+import { forgetTold } from '../../storage/remembered/clocks.ts'
+import { forgetWithFolder } from '../../storage/remembered/recall.ts'
 import { SYNC_STATE_TABLES } from '../../storage/schema/syncTables.ts'
 import { noteSyncedBefore } from '../../storage/syncedBefore.ts'
 import { runInTransaction } from '../../storage/transactions.ts'
@@ -96,34 +96,11 @@ export function libraryFileOf(row: SyncRow): LibraryFile | null {
 export function deleteSyncState(libraryId: string, nextSyncId: string | null, db = getDb()) {
   runInTransaction(db, () => {
     noteSyncedBefore(db, libraryId)
-    dropClocksOfGoneItems(libraryId, db)
-    if (getSyncRow(libraryId, db)?.sync_id !== nextSyncId) forgetSent('library_id', libraryId, db)
+    forgetWithFolder(db, libraryId)
+    if (getSyncRow(libraryId, db)?.sync_id !== nextSyncId) forgetTold(db, 'library_id', libraryId)
     for (const table of SYNC_STATE_TABLES) {
       if (table === 'sync_item_clock') continue
       db.prepare(`DELETE FROM ${table} WHERE library_id = ?`).run(libraryId)
     }
   })
-}
-
-/** Of items and marks alone: the clocks of other kinds keep something else in the place of a hash. */
-export function forgetSent(column: 'library_id' | 'device_id', id: string, db = getDb()) {
-  const kinds = [...ITEM_TABLES.keys(), 'rating', 'favorite', 'preference']
-  db.prepare(`
-    UPDATE sync_item_clock SET row_hash = NULL
-    WHERE ${column} = ? AND kind IN (SELECT value FROM json_each(?))`).run(
-    id,
-    JSON.stringify(kinds),
-  )
-}
-
-function dropClocksOfGoneItems(libraryId: string, db: DatabaseSync) {
-  const clocks = db
-    .prepare('SELECT kind, item_id FROM sync_item_clock WHERE library_id = ?')
-    .all(libraryId) as { kind: string; item_id: string }[]
-  const drop = db.prepare(
-    'DELETE FROM sync_item_clock WHERE library_id = ? AND kind = ? AND item_id = ?',
-  )
-  // All are looked at before any goes: some depend on others.
-  const spent = clocks.filter((clock) => !outlivesFolder(db, libraryId, clock))
-  for (const { kind, item_id: itemId } of spent) drop.run(libraryId, kind, itemId)
 }

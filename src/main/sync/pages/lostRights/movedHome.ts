@@ -1,0 +1,153 @@
+/**
+ * Who takes an item to another library before hearing that they may only read here moves nothing: the team
+ * keeps its item. What was moved goes on there as another one, and the team's is read again.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { becomeAnother } from '../../../library/becomeAnother.ts'
+import { getDb } from '../../../storage/database.ts'
+import type { Row } from '../../../storage/records.ts'
+import { readClock } from '../../../storage/remembered/clocks.ts'
+import { forgetItem } from '../../../storage/remembered/recall.ts'
+import { deleteSetting, readSetting, writeSetting } from '../../../storage/settingRows.ts'
+import { withTransaction } from '../../../storage/transactions.ts'
+import { readItemRow } from '../../changes/items/columns.ts'
+import { isItemKind } from '../../changes/items/kinds.ts'
+import { allItems, enqueue, type ItemKey, resend } from '../../changes/items/outbox.ts'
+import type { ChangePayload } from '../../changes/items/payload.ts'
+import type { PassContext } from '../../folder/passContext.ts'
+import { parsePage } from '../../format/pages.ts'
+import type { ListedFile } from '../../host.ts'
+import { authorRole } from '../../members/authority.ts'
+import { letOthersIn } from '../../slices.ts'
+import { applyLine, applySlice, readAllowed } from '../others/applyLine.ts'
+import { catchUp } from '../others/catchUp.ts'
+import { authorOf, type ListView } from '../others/listView.ts'
+import { ownPage, ownPageNames } from '../own/ownPages.ts'
+import { firstAsReader, refusedItems } from './requeueRefused.ts'
+
+/** What the library has to get back, and the pages to read for that: null for all of them. */
+type Awaited = { ids: readonly string[]; pages: readonly string[] | null }
+
+/** `files` are all of the folder's. */
+export async function bringBackMoved(
+  ctx: PassContext,
+  view: ListView,
+  files: readonly ListedFile[],
+) {
+  const { libraryId } = ctx
+  const setting = `internal:takenHome:${libraryId}`
+  const readAwaited = () => readSetting(setting) as Awaited | null
+  if (view.me.member.role === 'reader') {
+    const moved = itemsMovedHome(ctx)
+    // Most passes find none, and a write would hold up a long one of somebody else.
+    if (moved.size > 0) {
+      withTransaction(getDb(), () => {
+        giveMovedOtherIds(libraryId, moved)
+        const ids = [...(readAwaited()?.ids ?? []), ...moved.keys()]
+        writeSetting(setting, { ids, pages: null } satisfies Awaited)
+      })
+    }
+  } else sendBroughtBack(ctx)
+  const awaited = readAwaited()
+  if (!awaited) return
+  const { pages } = awaited
+  const ids = new Set(awaited.ids)
+  const isWanted = ({ id }: ChangePayload) => ids.has(id)
+  if (!pages) await readOwnAgain(ctx, view, isWanted)
+  const due = pages ? files.filter(({ path }) => pages.includes(path)) : files
+  const missing = await catchUp(ctx, view, due, isWanted)
+  if (missing.length === 0) return deleteSetting(setting)
+  const left: Awaited = { ids: awaited.ids, pages: missing.map(({ path }) => path) }
+  writeSetting(setting, left)
+}
+
+type ItemMovedHome = { kind: ItemKey['kind']; row: Row }
+
+/** By its id, all that the library has to get back. */
+function itemsMovedHome(ctx: PassContext): Map<string, ItemMovedHome> {
+  const { libraryId } = ctx
+  const db = getDb()
+  const waiting = db
+    .prepare(`
+      SELECT DISTINCT kind, item_id AS id FROM sync_outbox WHERE library_id = ? AND op = 'delete'`)
+    .all(libraryId) as ItemKey[]
+  const moved = new Map<string, ItemMovedHome>()
+  for (const { kind, id } of [...waiting, ...refusedItems(ctx)]) {
+    const row = isItemKind(kind) ? readItemRow(db, kind, id) : null
+    const isElsewhere = row !== null && row.workspace_id !== libraryId
+    if (isElsewhere && readClock(db, libraryId, kind, id)) moved.set(id, { kind, row })
+  }
+  return moved
+}
+
+function giveMovedOtherIds(libraryId: string, moved: ReadonlyMap<string, ItemMovedHome>) {
+  const db = getDb()
+  const now = new Date().toISOString()
+  for (const [id, { kind, row }] of moved) {
+    // What belongs to an item goes with it.
+    const isWhole = kind === 'prompt' || (kind === 'block' && row.scoped_to_prompt_id === null)
+    if (isWhole) becomeAnother(db, String(row.workspace_id), kind, id, now)
+  }
+  for (const id of moved.keys()) forgetMoved(db, libraryId, id)
+}
+
+/**
+ * As if this computer had never heard of it, nor said anything that would have to be said again. Its lines
+ * go on without a kind.
+ */
+function forgetMoved(db: DatabaseSync, libraryId: string, id: string) {
+  db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND item_id = ?').run(libraryId, id)
+  db.prepare('UPDATE sync_signed SET kind = NULL WHERE library_id = ? AND item_id = ?').run(
+    libraryId,
+    id,
+  )
+  forgetItem(db, libraryId, id)
+}
+
+/**
+ * The role may allow again what the others haven't read yet: then they do take the item for gone. What this
+ * computer got back is a newer change.
+ */
+function sendBroughtBack(ctx: PassContext) {
+  const { libraryId, chain, device } = ctx
+  const first = firstAsReader(ctx)
+  if (!first) return
+  const db = getDb()
+  const moved = db
+    .prepare(`
+      SELECT item_id AS id, max(seq) AS seq FROM sync_signed
+      WHERE library_id = ? AND seq > ? AND kind IS NULL AND item_id IS NOT NULL GROUP BY item_id`)
+    .all(libraryId, first.seq)
+    .filter(({ seq }) => authorRole(chain, device.deviceId, Number(seq)) !== 'reader')
+  if (moved.length === 0) return
+  const ids = new Set(moved.map(({ id }) => String(id)))
+  const items = allItems(db, libraryId).filter(({ id }) => ids.has(id))
+  withTransaction(db, () => {
+    for (const { kind, id } of items) enqueue(db, libraryId, kind, id, 'upsert')
+    resend(db, libraryId, items)
+    const forget = db.prepare(`
+      UPDATE sync_signed SET item_id = NULL WHERE library_id = ? AND item_id = ? AND kind IS NULL`)
+    for (const id of ids) forget.run(libraryId, id)
+  })
+}
+
+async function readOwnAgain(
+  ctx: PassContext,
+  view: ListView,
+  isWanted: (payload: ChangePayload) => boolean,
+) {
+  const author = authorOf(view, ctx.device.deviceId)!
+  for (const page of ownPageNames(ctx.libraryId)) {
+    const { lines } = parsePage(ownPage(ctx.libraryId, page)!)
+    let next = 0
+    const step = () => {
+      const payload = readAllowed(ctx, view, lines[next])
+      if (typeof payload === 'object' && isWanted(payload)) {
+        applyLine(ctx, view, author, lines[next], payload)
+      }
+      return ++next < lines.length
+    }
+    while (applySlice(ctx, step)) await letOthersIn()
+  }
+}

@@ -1,0 +1,58 @@
+import { getDb } from '../../../storage/database.ts'
+import { withTransaction } from '../../../storage/transactions.ts'
+import { resendFor } from '../../changes/items/outbox.ts'
+import { takeOverSplits } from '../../changes/moved/splitting.ts'
+import type { PassContext } from '../../folder/passContext.ts'
+import { PAGE_FILE_RE } from '../../format/layout.ts'
+import type { MemberListRecord } from '../../format/records.ts'
+import type { ListedFile } from '../../host.ts'
+import { activeDeviceIds, approvingDeviceOf, memberIsActive } from '../../members/record.ts'
+import type { ListView } from '../others/listView.ts'
+import { appliedHash } from '../others/readState.ts'
+
+/** By library: for whom that was done. They write nothing more, and to look through all again takes a while. */
+const sentFor = new Map<string, string>()
+
+/**
+ * Of a computer that is gone, not everybody may get all lines any more. Into a folder that was emptied, each
+ * computer puts back its own pages; for those that have left the library, one of the others sends what they changed
+ * last, or whoever joins later would miss it. And where the member list has given up waiting for lines, whoever has
+ * read them sends what they said. `files` are all of the folder's.
+ */
+export function sendForDeparted(
+  { libraryId, device }: PassContext,
+  { head, me }: ListView,
+  files: readonly ListedFile[],
+) {
+  if (me.member.role === 'reader') return
+  splitForDeparted(libraryId, device.deviceId, head)
+  const devices = head.members.flatMap((member) => member.devices)
+  const skipped = devices.flatMap(({ deviceId, abandonedThrough: through }) =>
+    through !== null && appliedHash(libraryId, deviceId, through) !== null ? deviceId : [],
+  )
+  const isApproving = approvingDeviceOf(head) === device.deviceId
+  const havePages = files.flatMap(({ path }) => PAGE_FILE_RE.exec(path)?.[1] ?? [])
+  const present = new Set([...activeDeviceIds(head), ...havePages])
+  const isGone = (id: string) => skipped.includes(id) || (isApproving && !present.has(id))
+  const departed = devices
+    .map(({ deviceId }) => deviceId)
+    .filter(isGone)
+    .join()
+  if (departed === '' || departed === sentFor.get(libraryId)) return
+  withTransaction(getDb(), () => resendFor(getDb(), libraryId, isGone))
+  sentFor.set(libraryId, departed)
+}
+
+/**
+ * Whoever edits an item before hearing that it was moved away leaves a copy of it here. For those who can't write any
+ * more, one of the others does: the first on the list, but for whoever moved it, who has it elsewhere.
+ */
+function splitForDeparted(libraryId: string, self: string, { members }: MemberListRecord) {
+  const writers = members.filter((member) => memberIsActive(member) && member.role !== 'reader')
+  const isOurs = (editor: string, mover: string) => {
+    const others = writers.filter(({ devices }) => devices.every((pc) => pc.deviceId !== mover))
+    const [first] = activeDeviceIds({ members: others })
+    return first === self && !activeDeviceIds({ members: writers }).includes(editor)
+  }
+  takeOverSplits(getDb(), libraryId, isOurs)
+}
