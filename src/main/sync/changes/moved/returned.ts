@@ -1,8 +1,8 @@
 /**
  * Somebody moved an item away from a team, and yet it is there: an owner has restored it, or what was written in it
  * meanwhile has stayed as a copy. Either has another id, and what named the old one names this one, on every
- * computer. What was restored also goes on with the history that this computer has of it, and nobody can restore it
- * a second time.
+ * computer, but for the own prompts of whoever has taken it home. What was restored also goes on with the history
+ * that this computer has of it, and nobody can restore it a second time.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
