@@ -29,6 +29,7 @@ for (const [what, sent, expected] of [
     'Good day',
   ],
   ['a line that stays open', [words('Good day'), DONE, null], 'Good day'],
+  ['such a line, without a last word', [words('Good day', 'stop'), null], 'Good day'],
   ['nothing', [words('Good ')], BROKEN_OFF],
   ['an error', [words('Good '), event({ error: { message: 'No memory' } }), DONE], /No memory/],
   ['an error of its own form', [words('Good '), event({ detail: 'No memory' }), DONE], /No memory/],

@@ -2,11 +2,15 @@
  * Servers of one's own end their streams in more ways than the client library takes for an end. It gets
  * them as OpenAI has them.
  */
+import { setTimeout as wait } from 'node:timers/promises'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 
 export const DONE = '[DONE]'
 type Reader = ReadableStreamDefaultReader<Uint8Array>
+
+/** So long after the end of an answer, nothing more is to come, though the server keeps the line open. */
+const SILENCE_MS = 2000
 
 const END = { choices: [{ delta: {}, finish_reason: 'stop' }] }
 
@@ -29,7 +33,7 @@ export function withUsualEnd(stream: ReadableStream<Uint8Array>): ReadableStream
 async function* usualLines(reader: Reader): AsyncGenerator<string> {
   let hasEnded = false
   try {
-    for await (const line of linesOf(reader)) {
+    for await (const line of linesOf(reader, () => hasEnded)) {
       const data = line.startsWith('data:') ? line.slice('data:'.length).trim() : null
       if (data === DONE) {
         if (!hasEnded) yield `data: ${JSON.stringify(END)}\n\n`
@@ -48,11 +52,14 @@ async function* usualLines(reader: Reader): AsyncGenerator<string> {
   }
 }
 
-async function* linesOf(reader: Reader): AsyncGenerator<string> {
+async function* linesOf(reader: Reader, hasEnded: () => boolean): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
   for (;;) {
-    const { done, value } = await reader.read()
+    const silence = hasEnded()
+      ? [wait(SILENCE_MS, { done: true, value: undefined } as const, { ref: false })]
+      : []
+    const { done, value } = await Promise.race([reader.read(), ...silence])
     const lines = (rest + decoder.decode(value, { stream: !done })).split('\n')
     if (done) return yield* lines
     rest = lines.pop() ?? ''
