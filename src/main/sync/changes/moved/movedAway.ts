@@ -13,6 +13,7 @@ import { forget, recall, remember } from '../../../storage/remembered/recall.ts'
 import { updateRow } from '../../../storage/rows.ts'
 import { rememberAuthor } from '../belongings/commentAuthors.ts'
 import { KINDS } from '../items/kinds.ts'
+import { waitingRow } from '../items/outbox.ts'
 import { hasParts, heldTimes, oldest } from '../items/partTimes.ts'
 import type { ChangeMeta, ChangePayload } from '../items/payload.ts'
 import { payloadHash } from '../items/payloadHash.ts'
@@ -138,8 +139,11 @@ export function forgetMove(
   return moved && { ts: moved.movedAt, deviceId: moved.movedBy }
 }
 
-/** The item was brought back, and so is what still hangs on it: by lines that follow. */
-function dropOldBelongings(
+/**
+ * The item was brought back, and so is what still hangs on it: by lines that follow. What was changed here since
+ * is still to be sent.
+ */
+export function dropOldBelongings(
   db: DatabaseSync,
   libraryId: string,
   kind: 'block' | 'prompt',
@@ -155,7 +159,10 @@ function dropOldBelongings(
     const gone = db
       .prepare(`SELECT * FROM ${table} WHERE ${condition} AND workspace_id = ?`)
       .all(itemId, libraryId)
-      .filter(({ id }) => readClock(db, libraryId, ownKind, String(id))?.rowHash === hash)
+      .filter(({ id }) => {
+        const isGone = readClock(db, libraryId, ownKind, String(id))?.rowHash === hash
+        return isGone && !waitingRow(db, libraryId, ownKind, String(id))
+      })
     for (const row of gone) {
       db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(row.id)
       if (ownKind !== 'expectedOutput') rememberAuthor(db, libraryId, ownKind, row)

@@ -9,7 +9,7 @@ import {
   updateBlock,
 } from '../../../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../../../library/moves.ts'
-import { createNote, getNotes } from '../../../library/notes.ts'
+import { createNote, deleteNote, getNotes } from '../../../library/notes.ts'
 import {
   createPrompt,
   deletePrompt,
@@ -256,6 +256,30 @@ test('a prompt that is given back keeps its own blocks, also where somebody wrot
   }
 })
 
+test('a comment that was deleted when its block was back goes, also where somebody had edited the block', async (t) => {
+  const ana = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'team')
+  const [gone, kept] = ['gone', 'kept'].map(
+    (content) => createNote('block', id, { content }, 'team')!,
+  )
+  const made = write('team', inHours(-4))
+  await openTestPc(t)
+  take('team', made)
+  moveBlock(id, 'local')
+  const left = write('team', inHours(-3))
+  moveBlock(id, 'team')
+  deleteNote(gone.id, 'team')
+  const back = write('team', inHours(-2))
+  ana()
+  updateBlock(id, { name: 'c' }, 'team')
+  write('team', inHours(-1))
+  take('team', [...left, ...back])
+  assert.deepEqual(
+    getNotes('block', id, 'team').map((note) => note.id),
+    [kept.id],
+  )
+})
+
 test('a prompt that somebody had still edited when it was taken away is restored whole', async (t) => {
   const eva = await openTestPc(t)
   const blocks = [{ type: 'Role', name: 'own', content: 'own' }]
@@ -421,8 +445,11 @@ for (const isOlder of [false, true]) {
     const [left, moved] = move()
     const [laterEdits] = isOlder ? [] : write()
     laptop()
-    take('local', left)
-    splitMovedEdits(getDb(), 'local')
+    // A pass may end after any line: a prompt's own blocks leave before it.
+    for (const line of left) {
+      take('local', [line])
+      splitMovedEdits(getDb(), 'local')
+    }
     const [parted] = writeAll()
     take('team', moved)
     desk()

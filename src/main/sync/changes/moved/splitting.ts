@@ -31,7 +31,7 @@ import { readItemRow } from '../items/columns.ts'
 import { resend, waitingRow } from '../items/outbox.ts'
 import { hasWordsAfter, heldTimes, oldest, sentTimes } from '../items/partTimes.ts'
 import type { ChangeMeta, ChangePayload, Heard } from '../items/payload.ts'
-import { forgetMove, moveBeforeEdits, noteMove } from './movedAway.ts'
+import { dropOldBelongings, forgetMove, moveBeforeEdits, noteMove } from './movedAway.ts'
 import { noteInstead } from './returned.ts'
 import { changedBelongings, type MovedItem, unheardOf } from './unheard.ts'
 
@@ -94,10 +94,12 @@ export function forgetToSplit(
   { kind, id, op }: ChangePayload,
   { ts, deviceId }: ChangeMeta,
 ) {
-  if (op === 'delete') return
+  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return
   const moved = recall(db, libraryId, 'toSplit', [id, kind])
   const isBack = moved?.movedBy === deviceId && moved.movedAt < ts
-  if (isBack) forget(db, libraryId, 'toSplit', [id, kind])
+  if (!isBack) return
+  forget(db, libraryId, 'toSplit', [id, kind])
+  dropOldBelongings(db, libraryId, kind, id)
 }
 
 /** For an item that was moved away later than it was edited. Gives whether something of it stays here. */
@@ -201,6 +203,7 @@ export function splitMovedEdits(db: DatabaseSync, libraryId: string) {
     const [id, kind] = key as [string, MovedItem['kind']]
     try {
       withTransaction(db, () => {
+        if (what === 'toSplit' && kind === 'block' && isInPrompt(libraryId, id)) return
         const unheard = recall(db, libraryId, 'toSplit', key)?.unheard
         const written = unheard ? unheard.split(' ') : []
         forget(db, libraryId, what, key)
@@ -212,6 +215,12 @@ export function splitMovedEdits(db: DatabaseSync, libraryId: string) {
       if (!(error instanceof UnreadableError)) throw error
     }
   }
+}
+
+/** What is part of a prompt goes or stays with that: it waits, since the prompt's own line comes later. */
+function isInPrompt(libraryId: string, blockId: string): boolean {
+  const promptId = getBlock(blockId, libraryId)?.scopedToPromptId
+  return Boolean(promptId && getPrompt(promptId, libraryId))
 }
 
 /** Another computer of this person may have done it already. */
@@ -240,9 +249,6 @@ function splitMovedEdit(
   const clock = readClock(db, libraryId, kind, id)
   const isEdit =
     waitingRow(db, libraryId, kind, id) !== null || clock?.deviceId === thisDeviceId(db)
-  // What is part of a prompt goes or stays with that.
-  const promptId = stored && 'scopedToPromptId' in stored ? stored.scopedToPromptId : null
-  if (promptId && getPrompt(promptId, libraryId)) return
   // Deleted here as well, it is only where it was moved to.
   if (!stored) return noteMove(db, libraryId, 'movedAway', item, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
