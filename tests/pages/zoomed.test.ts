@@ -25,7 +25,9 @@ test('in a window zoomed to 200 %, an open item has its comments with it', async
   await page.keyboard.press('Control+s')
   await comment.waitFor({ state: 'detached' })
   await page.getByText('Half written').click()
+  await comment.waitFor()
   await page.keyboard.press('Escape')
+  await comment.waitFor({ state: 'detached' })
 
   // Its dock can be made higher, and leaves half of the room.
   const dock = page.getByRole('region', { name: 'Comments' })

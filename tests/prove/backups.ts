@@ -16,6 +16,7 @@ import { createExpectedOutput } from '../../src/main/library/expectedOutputs.ts'
 import { getDb } from '../../src/main/storage/database.ts'
 import { listLibraries } from '../../src/main/storage/libraries.ts'
 import { withTransaction } from '../../src/main/storage/transactions.ts'
+import { Random } from '../support/random.ts'
 import { closeComputer, KEPT_BACKUPS, openComputer, TEAM_BLOCKS } from './backupComputer.ts'
 
 const KILLED = fileURLToPath(new URL('killedBackups.ts', import.meta.url))
@@ -25,11 +26,12 @@ const LONGEST_LIFE_MS = 1000
  * Kills a program while it backs up and restores: the library and the newest backup have it all, and
  * every backup in the folder opens.
  */
-export async function proveKilledBackups(kills: number) {
+export async function proveKilledBackups(kills: number, seed = 1) {
+  const random = new Random(seed)
   await inNewFolders(async (dataFolder, folder) => {
     let left = 0
     for (let kill = 0; kill < kills; kill++) {
-      const answered = await runUntilKilled([dataFolder, folder])
+      const answered = await runUntilKilled([dataFolder, folder], random.below(LONGEST_LIFE_MS))
       await openComputer(dataFolder)
       try {
         const kept = getBlocks('local').length
@@ -123,7 +125,7 @@ function fill(blocks: number, versionsOfEach: number, megabytes: number) {
 }
 
 /** Gives the last answer before it. */
-async function runUntilKilled(args: string[]): Promise<number> {
+async function runUntilKilled(args: string[], lifeMs: number): Promise<number> {
   const program = spawn(process.execPath, [KILLED, ...args], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
@@ -131,7 +133,7 @@ async function runUntilKilled(args: string[]): Promise<number> {
   let answered = 0
   for await (const line of createInterface(program.stdout)) {
     if (line !== 'ready') answered = Number(line)
-    else void wait(Math.random() * LONGEST_LIFE_MS).then(() => program.kill('SIGKILL'))
+    else void wait(lifeMs).then(() => program.kill('SIGKILL'))
   }
   assert.equal(await ended, 'SIGKILL', 'the program ended by itself')
   return answered

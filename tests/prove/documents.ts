@@ -12,18 +12,25 @@ import { richTextExtensions } from '../../src/ui/editors/richTextExtensions.ts'
 import { blockHtml } from '../../src/ui/markdown/blockMarkdown.ts'
 import { blockParts } from '../../src/ui/markdown/blockTokens.ts'
 import { documentHtml, documentParts } from '../../src/ui/markdown/documentMarkdown.ts'
+import { Random } from '../support/random.ts'
 
 const LONGEST = 100_000
 
 /** Gives how many there were. */
-export function proveDocuments(most: number): number {
+export function proveDocuments(most: number, seed = 1): number {
+  const random = new Random(seed)
   const schema = getSchema(richTextExtensions)
   const documents = new Set<string>()
   for (const file of globSync('node_modules/**/*.md')) {
     const text = readFileSync(file, 'utf8').replaceAll('\r\n', '\n')
     if (text.trim() === '' || text.length > LONGEST || documents.has(text)) continue
     documents.add(text)
-    checkLetter(EditorState.create({ doc: schema.nodeFromJSON(readText(text)) }), text, file)
+    checkLetter(
+      EditorState.create({ doc: schema.nodeFromJSON(readText(text)) }),
+      text,
+      file,
+      random,
+    )
     assert.equal(letters(plainText(text)), letters(text), `the copy of ${file}`)
     // Drawn part by part, it looks as if it were drawn at once.
     assert.equal(documentParts(text).map(documentHtml).join(''), documentHtml(text), file)
@@ -34,17 +41,17 @@ export function proveDocuments(most: number): number {
 }
 
 /** Types a letter somewhere, and takes it back. */
-function checkLetter(state: EditorState, text: string, file: string) {
+function checkLetter(state: EditorState, text: string, file: string, random: Random) {
   const places: number[] = []
   state.doc.descendants(({ isTextblock, content, textContent }, position) => {
     // Code whose first line is broken begins with its last one.
     if (isTextblock && !/```|~~~/.test(textContent)) {
-      places.push(position + 1 + Math.floor(Math.random() * (content.size + 1)))
+      places.push(position + 1 + random.below(content.size + 1))
     }
     return !isTextblock
   })
   if (places.length === 0) return
-  const place = places[Math.floor(Math.random() * places.length)]
+  const place = random.pick(places)
   const typed = state.apply(state.tr.insertText('x', place))
   const takenBack = typed.apply(typed.tr.delete(place, place + 1))
   assert.equal(withoutBlanks(writeText(plainNode(takenBack.doc))), withoutBlanks(text), file)

@@ -8,7 +8,7 @@ import { ESCAPED } from '../../src/shared/markdown/textGrammar.ts'
 import { writeText } from '../../src/shared/markdown/writeText.ts'
 import { commentSpans } from '../../src/shared/text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../../src/shared/text/variables.ts'
-import { chance, pick } from './hostileRequests.ts'
+import { Random } from '../support/random.ts'
 
 const WORDS = [
   'the',
@@ -108,11 +108,12 @@ const FENCED = [
 ]
 
 /** Reads and writes random texts as the block editor does. */
-export async function proveEditor(texts: number) {
+export function proveEditor(texts: number, seed = 1) {
+  const random = new Random(seed)
   for (let count = 0; count < texts; count += 1) {
-    checkText(randomText())
-    checkEdit(randomText())
-    checkTypedText(randomLine().replaceAll('{{!', '{{'))
+    checkText(randomText(random))
+    checkEdit(randomText(random), random)
+    checkTypedText(randomLine(random).replaceAll('{{!', '{{'))
   }
 }
 
@@ -130,14 +131,14 @@ function checkText(text: string) {
 }
 
 /** Beside an edited paragraph, the others mean what they did. */
-function checkEdit(text: string) {
+function checkEdit(text: string, random: Random) {
   const document = readText(text)
   const paragraphs = paragraphsIn(document)
-  const paragraph = pick(paragraphs)
+  const paragraph = random.pick(paragraphs)
   const { text: before, marks } = markedTextOf(paragraph)
   if (/\{\{|~~~/.test(before)) return // without its end, code or a comment takes in the next ones
-  const typed = pick([...WORDS, ...PIECES, '*', '- ', '1. ', '# ', '|', '\\', '`'])
-  const position = Math.floor(Math.random() * (before.length + 1))
+  const typed = random.pick([...WORDS, ...PIECES, '*', '- ', '1. ', '# ', '|', '\\', '`'])
+  const position = random.below(before.length + 1)
   const content = inlineNodes({
     text: before.slice(0, position) + typed + before.slice(position),
     marks: Uint8Array.from([
@@ -191,35 +192,38 @@ function report(text: string, written: string): string {
   return `\n${JSON.stringify(text)} was written as\n${JSON.stringify(written)}`
 }
 
-function randomText(): string {
-  return Array.from({ length: 1 + Math.floor(Math.random() * 12) }, randomLine).join('\n')
+function randomText(random: Random): string {
+  return Array.from({ length: 1 + random.below(12) }, () => randomLine(random)).join('\n')
 }
 
-function randomLine(): string {
-  if (chance(0.2)) return pick(LINES)
-  const start = chance(0.4) ? pick(LINE_STARTS) : ''
-  if (chance(0.1)) return `\n${fence(start.replace(/[\t#]/, '  '))}\n`
-  const length = 1 + Math.floor(Math.random() * 8)
-  const parts = Array.from({ length }, () =>
-    pick(pick([WORDS, WORDS, SIGNS, PIECES, CODES, TOKENS])),
+function randomLine(random: Random): string {
+  if (random.chance(0.2)) return random.pick(LINES)
+  const start = random.chance(0.4) ? random.pick(LINE_STARTS) : ''
+  if (random.chance(0.1)) return `\n${fence(start.replace(/[\t#]/, '  '), random)}\n`
+  const parts = Array.from({ length: 1 + random.below(8) }, () =>
+    random.pick(random.pick([WORDS, WORDS, SIGNS, PIECES, CODES, TOKENS])),
   )
-  return start + parts.map((part) => part + (part.endsWith('`') || chance(0.7) ? ' ' : '')).join('')
+  return (
+    start +
+    parts.map((part) => part + (part.endsWith('`') || random.chance(0.7) ? ' ' : '')).join('')
+  )
 }
 
 /** Indented like the text behind its line's start. */
-function fence(start: string): string {
-  const code = Array.from({ length: Math.floor(Math.random() * 5) }, () => pick(['', ...FENCED]))
+function fence(start: string, random: Random): string {
+  const code = Array.from({ length: random.below(5) }, () => random.pick(['', ...FENCED]))
   const lines = ['~~~~~py', ...code, '~~~~~']
   return start + lines.join(`\n${start === '> ' ? start : ' '.repeat(start.length)}`)
 }
 
-/** What a person sees of it: neither its layout nor what was escaped. */
+/** What a person reads of it: neither its layout, such as a few blanks before it, nor what was escaped. */
 function inSight(node: JSONContent): unknown {
   if (node.type !== 'paragraph') {
     return [node.type, node.attrs?.start, node.content?.map(inSight)]
   }
   const { text, marks } = markedTextOf(node)
-  return [text, marks.map((mark) => mark & ~ESCAPED)]
+  const start = text.match(/^ {1,3}(?! )/)?.[0].length ?? 0
+  return [text.slice(start), marks.slice(start).map((mark) => mark & ~ESCAPED)]
 }
 
 function tokensOf(text: string): string[] {

@@ -29,13 +29,8 @@ import { testKeystore } from '../../src/main/storage/testLibrary.ts'
 import { SharedFolder } from '../../src/main/sync/folder/sharedFolder.ts'
 import { initSodium } from '../../src/main/sync/format/crypto.ts'
 import { installSyncHost } from '../../src/main/sync/host.ts'
-import {
-  BROKEN_HTTP,
-  chance,
-  type HostileRequest,
-  hostileRequest,
-  pick,
-} from './hostileRequests.ts'
+import { Random } from '../support/random.ts'
+import { BROKEN_HTTP, type HostileRequest, hostileRequest } from './hostileRequests.ts'
 
 const CONNECTIONS = 8
 /** Each round has a library of its own, since the requests fill it with rubbish. */
@@ -50,7 +45,8 @@ const MOST_GROWTH_BYTES = 50
  * fail in a way that isn't meant, or get what its token doesn't give; and the memory
  * in use must be the same at the end.
  */
-export async function proveHostile(requests: number) {
+export async function proveHostile(requests: number, seed = 1) {
+  const random = new Random(seed)
   const { warn, error } = console
   Object.assign(console, { warn() {}, error() {} }) // the API reports what it refuses
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-hostile-'))
@@ -72,7 +68,7 @@ export async function proveHostile(requests: number) {
     for (let sent = 0; sent < requests; sent += ROUND) {
       const size = Math.min(ROUND, requests - sent)
       const round = ROUNDS[(sent / ROUND) % ROUNDS.length]!
-      await inFreshLibrary(folder, round, (next) => sendAll(size, agent, port, next))
+      await inFreshLibrary(folder, round, () => sendAll(size, agent, port, round, random))
       memory.push(usedMemory())
     }
     assertSteady(memory)
@@ -117,8 +113,8 @@ const ROUNDS: readonly Round[] = [
 
 async function inFreshLibrary(
   folder: string,
-  { access, clients, routes, guards }: Round,
-  attack: (next: () => HostileRequest) => Promise<void>,
+  { access, guards }: Round,
+  attack: () => Promise<void>,
 ) {
   setDataFolder(mkdtempSync(join(folder, 'library-')))
   initContentKey(testKeystore)
@@ -135,7 +131,7 @@ async function inFreshLibrary(
 
     const isGuarded = guardOf(guards, [readOnly, closed])
     const before = libraryContent(isGuarded)
-    await attack(() => hostileRequest(routes, clients))
+    await attack()
     const after = libraryContent(isGuarded)
     assert.deepEqual(after, before, `a client has changed what it may only read: ${guards}`)
   } finally {
@@ -176,12 +172,18 @@ function guardOf(guards: Round['guards'], libraryIds: readonly string[]) {
   return (row: Row) => Object.values(row).some((value) => ids.has(value))
 }
 
-async function sendAll(count: number, agent: Agent, port: number, next: () => HostileRequest) {
+async function sendAll(
+  count: number,
+  agent: Agent,
+  port: number,
+  { routes, clients }: Round,
+  random: Random,
+) {
   let left = count
   async function connection() {
     while (left-- > 0) {
-      if (chance(0.01)) await sendBrokenHttp(port, pick(BROKEN_HTTP))
-      else await sendAndCheck(agent, port, next())
+      if (random.chance(0.01)) await sendBrokenHttp(port, random.pick(BROKEN_HTTP))
+      else await sendAndCheck(agent, port, hostileRequest(routes, clients, random))
     }
   }
   await Promise.all(Array.from({ length: CONNECTIONS }, connection))

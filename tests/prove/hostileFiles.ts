@@ -124,7 +124,7 @@ export class HostileFolder {
   /** A file of the member list, with the right name. */
   #record(): string {
     const prev = this.#random.chance(0.5) ? versionHash(this.#head.record) : 'ab'.repeat(32)
-    const version = this.#head.record.version + 1 + this.#below(3)
+    const version = this.#head.record.version + 1 + this.#random.below(3)
     const [value, what] = this.#json(this.#size(limits.recordBytes))
     const bytes = within('{"a":', value, `,"prev":"${prev}","version":${version}}`)
     this.#put(recordFileName(version, hashHex(bytes)), bytes)
@@ -149,7 +149,7 @@ export class HostileFolder {
   }
 
   #names(): string {
-    const depth = 1 + this.#below(12)
+    const depth = 1 + this.#random.below(12)
     const parts = Array.from({ length: depth }, () => this.#random.pick(NAMES))
     const path = ['pages', ...parts.map((part) => (part === '.' ? '..a' : part)), 'file'].join('/')
     this.#put(path, Buffer.from('?'))
@@ -159,7 +159,7 @@ export class HostileFolder {
   /** A folder where somebody's file was, or will be. */
   #takenName(): string {
     const writers = readdirSync(join(this.#root, PAGES_DIR)).filter((name) => name.length === 32)
-    const page = pageName(utcDay(new Date()), 1 + this.#below(2))
+    const page = pageName(utcDay(new Date()), 1 + this.#random.below(2))
     const path = this.#random.pick([
       LIBRARY_FILE,
       recordPath(this.#head.record),
@@ -174,7 +174,7 @@ export class HostileFolder {
     const count = this.#size(1500)
     const deviceId = this.#deviceId()
     for (let number = 1; number <= count; number++) {
-      const day = utcDay(new Date(Date.now() - this.#below(400) * DAY_MS))
+      const day = utcDay(new Date(Date.now() - this.#random.below(400) * DAY_MS))
       this.#put(pagePath(deviceId, pageName(day, number)), Buffer.from('junk\n'))
     }
     return `${count} pages`
@@ -183,10 +183,6 @@ export class HostileFolder {
   /** Of any order, and now and then as large as can be. */
   #size(most: number): number {
     return this.#random.chance(0.25) ? most : Math.ceil(most ** this.#random.next())
-  }
-
-  #below(limit: number): number {
-    return Math.floor(this.#random.next() * limit)
   }
 
   /** A value of about so many bytes. */

@@ -36,7 +36,7 @@ const ARRIVAL_MS = 5 * 60_000
  * folder. All three programs must go on answering, and share their people's work meanwhile. Tells the
  * longest time that anybody waited for an answer.
  */
-export async function proveHostileFolder(attacks: number, seed = Date.now()): Promise<number> {
+export async function proveHostileFolder(attacks: number, seed = 1): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-hostile-folder-'))
   const random = new Random(seed)
   const done: string[] = []

@@ -4,6 +4,7 @@ import { tokenOf } from '../../src/main/api/testApi.ts'
 import { getDb } from '../../src/main/storage/database.ts'
 import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
 import { API_BASE_PATH } from '../../src/shared/apiAddress.ts'
+import type { Random } from '../support/random.ts'
 
 export type HostileRequest = {
   client: ApiClientKind | null
@@ -155,33 +156,36 @@ type Target = { method: string; path: string }
 export function hostileRequest(
   routes: readonly Target[],
   clients: readonly (ApiClientKind | null)[],
+  random: Random,
 ): HostileRequest {
-  const route = pick(routes)
-  const client = pick(clients)
-  const method = chance(0.05) ? pick(['GET', 'HEAD', 'OPTIONS', 'POST', 'DELETE']) : route.method
-  const undecodable = route.path.includes(':') && chance(0.02)
+  const route = random.pick(routes)
+  const client = random.pick(clients)
+  const method = random.chance(0.05)
+    ? random.pick(['GET', 'HEAD', 'OPTIONS', 'POST', 'DELETE'])
+    : route.method
+  const undecodable = route.path.includes(':') && random.chance(0.02)
   const request: HostileRequest = {
     client,
     method,
     path:
       API_BASE_PATH +
       route.path.replaceAll(/:\w+/g, (name) =>
-        name === ':entityType' ? 'block' : segment(route, undecodable),
+        name === ':entityType' ? 'block' : segment(route, undecodable, random),
       ),
-    headers: { ...authorization(client), ...(chance(0.2) && pick(HEADERS)) },
+    headers: { ...authorization(client, random), ...(random.chance(0.2) && random.pick(HEADERS)) },
     unreadable: undecodable,
   }
-  if (chance(0.3)) request.path += `?${pick(QUERIES)}`
-  if (chance(0.05)) request.path = pick(DISGUISES)(request.path)
+  if (random.chance(0.3)) request.path += `?${random.pick(QUERIES)}`
+  if (random.chance(0.05)) request.path = random.pick(DISGUISES)(request.path)
   if (method !== 'GET' && method !== 'HEAD')
-    addBody(request, GOOD_BODIES[`${method} ${route.path}`])
+    addBody(request, random, GOOD_BODIES[`${method} ${route.path}`])
   return request
 }
 
-function segment({ path }: Target, undecodable: boolean): string {
+function segment({ path }: Target, undecodable: boolean, random: Random): string {
   if (undecodable) return UNDECODABLE
-  const id = chance(0.8) ? existingId(path.split('/')[1]) : null
-  return id ?? pick(SEGMENTS)
+  const id = random.chance(0.8) ? existingId(path.split('/')[1]) : null
+  return id ?? random.pick(SEGMENTS)
 }
 
 const TABLES: Record<string, string> = {
@@ -204,25 +208,28 @@ function existingId(collection: string): string | null {
   return item ? String(item.id) : null
 }
 
-function authorization(client: ApiClientKind | null): Record<string, string> {
+function authorization(client: ApiClientKind | null, random: Random): Record<string, string> {
   if (client !== null) return { Authorization: `Bearer ${tokenOf(client)}` }
   const token = tokenOf('renderer')
   const pieces = ['', 'undefined', token[0], token.slice(1), token.slice(0, -1)]
   const wrong = ['', `Basic ${token}`, ...pieces.map((piece) => `Bearer ${piece}`)]
-  return { Authorization: pick([...wrong, `bearer ${token}`, `Bearer ${token}, Bearer ${token}`]) }
+  return {
+    Authorization: random.pick([...wrong, `bearer ${token}`, `Bearer ${token}, Bearer ${token}`]),
+  }
 }
 
-function addBody(request: HostileRequest, good: Record<string, unknown> = {}) {
+function addBody(request: HostileRequest, random: Random, good: Record<string, unknown> = {}) {
   request.headers['Content-Type'] = 'application/json'
-  if (chance(0.1)) {
-    const { body, headers } = pick(UNREADABLE_BODIES)
+  if (random.chance(0.1)) {
+    const { body, headers } = random.pick(UNREADABLE_BODIES)
     Object.assign(request.headers, headers)
     request.body = body
     request.unreadable = true
     return
   }
   const body = { ...good }
-  if (chance(0.5)) body[pick([...Object.keys(good), 'other', '__proto__'])] = pick(ODD_VALUES)
+  if (random.chance(0.5))
+    body[random.pick([...Object.keys(good), 'other', '__proto__'])] = random.pick(ODD_VALUES)
   request.body = JSON.stringify(body).replaceAll(/ID of ([\w-]+)/g, (_, collection) =>
     String(existingId(collection)),
   )
@@ -242,11 +249,3 @@ export const BROKEN_HTTP = [
   'POST /api/v1/blocks HTTP/1.1\r\nHost: localhost\r\nAuthorization: TOKEN\r\nContent-Type: application/json\r\nContent-Length: 999\r\n\r\n{"a',
   'POST /api/v1/blocks HTTP/1.1\r\nHost: localhost\r\nAuthorization: TOKEN\r\nContent-Type: application/json\r\nTransfer-Encoding: chunked\r\n\r\nzz\r\n{}',
 ]
-
-export function pick<Item>(items: readonly Item[]): Item {
-  return items[Math.floor(Math.random() * items.length)]
-}
-
-export function chance(share: number): boolean {
-  return Math.random() < share
-}

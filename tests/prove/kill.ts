@@ -9,6 +9,7 @@ import { setDataFolder } from '../../src/main/dataFolder.ts'
 import { closeDb, getDb } from '../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../src/main/storage/encryption.ts'
 import { testKeystore } from '../../src/main/storage/testLibrary.ts'
+import { Random } from '../support/random.ts'
 import { libraryState } from './libraryState.ts'
 import { stepName } from './libraryWork.ts'
 
@@ -28,7 +29,8 @@ const AT_ONCE = 4
  * Kills a program at work on a library, at random moments, and lets it go on from there. Each time
  * the library must be as the last answered step left it, or as the next one does: never between.
  */
-export async function proveKills(kills: number) {
+export async function proveKills(kills: number, seed = 1) {
+  const random = new Random(seed)
   const lives = Math.min(kills, KILLS_IN_ONE_LIBRARY)
   const states = await statesAfterEachStep(lives * MOST_STEPS_IN_A_LIFE)
   let left = kills
@@ -36,7 +38,7 @@ export async function proveKills(kills: number) {
     while (left > 0) {
       const lives = Math.min(KILLS_IN_ONE_LIBRARY, left)
       left -= lives
-      await inNewFolder((folder) => killRepeatedly(folder, lives, states))
+      await inNewFolder((folder) => killRepeatedly(folder, lives, states, random))
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, work))
@@ -54,17 +56,22 @@ async function statesAfterEachStep(count: number): Promise<string[]> {
   })
 }
 
-async function killRepeatedly(folder: string, lives: number, states: readonly string[]) {
+async function killRepeatedly(
+  folder: string,
+  lives: number,
+  states: readonly string[],
+  random: Random,
+) {
   let done = 0
   for (let life = 0; life < lives; life++) {
-    const end = done + randomBelow(LONGEST_LIFE)
-    const diesFromWithin = randomBelow(3) > 0
-    const moment = diesFromWithin ? `${end + 1}:${randomBelow(WRITES_IN_A_STEP)}` : ''
+    const end = done + random.below(LONGEST_LIFE)
+    const diesFromWithin = random.below(3) > 0
+    const moment = diesFromWithin ? `${end + 1}:${random.below(WRITES_IN_A_STEP)}` : ''
     let answered = done
     await runWriter([folder, String(done + 1), moment], (answer, kill) => {
       if (answer !== 'ready') answered = Number(answer)
       if (diesFromWithin || answered !== end) return
-      setTimeout(kill, Math.random() * (answer === 'ready' ? START_MS : STEP_MS))
+      setTimeout(kill, random.next() * (answer === 'ready' ? START_MS : STEP_MS))
     })
     done = states.indexOf(stateOf(folder))
     assert.ok(
@@ -108,8 +115,4 @@ async function inNewFolder<Result>(use: (folder: string) => Promise<Result>): Pr
   } finally {
     rmSync(folder, { recursive: true })
   }
-}
-
-function randomBelow(limit: number): number {
-  return Math.floor(Math.random() * limit)
 }

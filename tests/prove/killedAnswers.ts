@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startBackEnd } from '../support/backEnd.ts'
 import { startModelServer } from '../support/modelServer.ts'
+import { Random } from '../support/random.ts'
 
 /** What was written longer ago than this must be there after a kill. */
 const KEPT_AFTER_MS = 3000
@@ -12,8 +13,9 @@ const WORD_MS = 50
 const LONGEST_LIFE_MS = 8000
 
 /** Kills the application in the middle of answers, at random moments: no more than their last words are lost. */
-export async function proveKilledAnswers(kills: number) {
-  for (let kill = 0; kill < kills; kill++) await killAnAnswer(Math.random() * LONGEST_LIFE_MS)
+export async function proveKilledAnswers(kills: number, seed = 1) {
+  const random = new Random(seed)
+  for (let kill = 0; kill < kills; kill++) await killAnAnswer(random.below(LONGEST_LIFE_MS))
 }
 
 async function killAnAnswer(lifeMs: number) {

@@ -63,7 +63,7 @@ const LISTS: WindowList[] = [
 const ANY = Number.POSITIVE_INFINITY
 
 /** What the window puts together from news is what the whole lists hold, after any changes. */
-export function proveLists(steps: number, seed = Date.now() % 100_000) {
+export function proveLists(steps: number, seed = 1) {
   const ends: (() => void)[] = []
   openTestLibrary({ after: (end) => ends.push(end) })
   const random = new Random(seed)

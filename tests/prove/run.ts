@@ -21,21 +21,27 @@ import { proveWriters } from './sync/writers.ts'
 import { proveThefts } from './thefts/thefts.ts'
 import { proveWrittenTexts } from './writtenTexts.ts'
 
-await proveEditor(10_000)
+/** Each run draws other texts, moments and requests. With its seed, a proof draws them again. */
+const seed = Date.now() % 1_000_000
+console.log(`Drawn with the seed ${seed}:`)
+
+proveEditor(10_000, seed)
 console.log('passed  10,000 random texts through the block editor')
-console.log(`passed  ${proveDocuments(1000)} real documents, edited, copied and drawn`)
-console.log(`passed  ${proveWrittenTexts(5000)} texts, written by people and AIs, read by AIs`)
-await proveKills(1000)
+console.log(`passed  ${proveDocuments(1000, seed)} real documents, edited, copied and drawn`)
+console.log(
+  `passed  ${proveWrittenTexts(5000, seed)} texts, written by people and AIs, read by AIs`,
+)
+await proveKills(1000, seed)
 console.log('passed  1,000 kills of a library at work')
-await proveKilledAnswers(30)
+await proveKilledAnswers(30, seed)
 console.log('passed  30 kills in the middle of an answer')
-await proveHostile(100_000)
+await proveHostile(100_000, seed)
 console.log('passed  100,000 hostile requests')
-const wait = await proveHostileFolder(500)
+const wait = await proveHostileFolder(500, seed)
 console.log(
   `passed  500 hostile files beside three programs; the longest answer took ${Math.round(wait)} ms`,
 )
-await proveCards(10_000)
+await proveCards(10_000, seed)
 console.log('passed  10,000 changes that a tricky model had a person allow')
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
@@ -51,9 +57,9 @@ await proveHistories(1000)
 console.log('passed  1,000 histories of libraries whose changes arrive late and in any order')
 await proveFolders(1000)
 console.log('passed  1,000 histories of computers that share libraries through a lagging cloud')
-for (let seed = 1; seed <= 200; seed++) proveLists(1000, seed)
+for (let library = 0; library < 200; library++) proveLists(1000, seed + library)
 console.log('passed  200,000 random changes, with every list put together from what was new')
-await proveKilledBackups(100)
+await proveKilledBackups(100, seed)
 console.log('passed  100 kills of a program that backs up and restores')
 const grown = await measureLargeBackup({
   blocks: 10_000,

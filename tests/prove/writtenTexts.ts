@@ -9,13 +9,14 @@ import { textFromAi } from '../../src/shared/markdown/textFromAi.ts'
 import { writeText } from '../../src/shared/markdown/writeText.ts'
 import { writtenText } from '../../src/shared/markdown/writtenText.ts'
 import { composeRenderedText, tidyBlockContent } from '../../src/shared/text/blocks.ts'
-import { pick } from './hostileRequests.ts'
+import { Random } from '../support/random.ts'
 
 const FILES = 'node_modules/**/*.{yml,yaml,sh,py,md,css,json,mjs,ts,toml,txt,html}'
 const BLOCKS = 5
 
 /** Takes so many texts from the files of installed packages, and gives how many there were. */
-export function proveWrittenTexts(most: number): number {
+export function proveWrittenTexts(most: number, seed = 1): number {
+  const random = new Random(seed)
   const texts = someTexts(most)
   const pasted = texts.map((text) => writeText({ content: readPastedText(text) }))
   for (const [index, text] of texts.entries()) {
@@ -23,7 +24,7 @@ export function proveWrittenTexts(most: number): number {
     const typed = writeText({ content: [{ type: 'paragraph', content }] })
     assert.equal(plainText(typed), text)
     for (const stored of [typed, pasted[index]]) assert.equal(writtenText(stored), text)
-    handBack(textFromAi(text, []), text)
+    handBack(textFromAi(text, []), text, random)
   }
   for (let first = 0; first < texts.length; first += BLOCKS) {
     const blocks = pasted.slice(first, first + BLOCKS).map((content) => ({
@@ -54,13 +55,13 @@ function someTexts(most: number): string[] {
 }
 
 /** An AI reads the stored text, changes a word and hands it back, ten times. */
-function handBack(first: string, text: string) {
+function handBack(first: string, text: string, random: Random) {
   assert.equal(writtenText(first), text)
   let stored = first
   for (let round = 0; round < 10; round += 1) {
     const words = [...stored.matchAll(/(?<![\p{L}{\\&])\p{L}{4,}(?![\p{L};}])/gu)]
     if (words.length === 0) return
-    const { index, 0: word } = pick(words)
+    const { index, 0: word } = random.pick(words)
     const end = index + word.length
     const changed = `${stored.slice(0, end)}x${stored.slice(end)}`
     const next = textFromAi(changed, [stored])

@@ -18,7 +18,12 @@ export class Random {
     return this.next() < probability
   }
 
+  /** A whole number below the limit, and never below 0. */
+  below(limit: number): number {
+    return Math.floor(this.next() * limit)
+  }
+
   pick<Item>(items: readonly Item[]): Item {
-    return items[Math.floor(this.next() * items.length)]
+    return items[this.below(items.length)]
   }
 }

@@ -6,7 +6,7 @@ export const TooltipProvider = Primitive.Provider
 export const Tooltip = Primitive.Root
 
 export const TOOLTIP_LOOK =
-  'z-60 animate-menu-in rounded-row bg-tooltip px-2 py-1 text-caption wrap-anywhere text-surface'
+  'z-60 animate-menu-in data-[state=closed]:animate-none rounded-row bg-tooltip px-2 py-1 text-caption wrap-anywhere text-surface'
 
 export function TooltipTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
   return <Primitive.Trigger onFocus={ignorePointerFocus} {...props} />
