@@ -1,14 +1,29 @@
 import assert from 'node:assert/strict'
 import { renameSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
-import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
-import { createNote } from '../library/notes.ts'
-import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
+import { createBlock, deleteBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
+import {
+  createExpectedOutput,
+  getExpectedOutputAttachment,
+  getExpectedOutputs,
+} from '../library/expectedOutputs.ts'
+import { moveBlock, movePrompt } from '../library/moves.ts'
+import { createNote, getNotes } from '../library/notes.ts'
+import {
+  createPrompt,
+  getPromptFilesWithText,
+  getPrompts,
+  updatePrompt,
+} from '../library/prompts/prompts.ts'
+import { getPromptVersions } from '../library/prompts/promptVersions.ts'
+import { resolvePromptText } from '../library/prompts/resolve.ts'
+import { createPromptFromCode } from '../library/prompts/saveFromCode.ts'
 import { saveSkill } from '../library/prompts/skills.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
-import { getLibrary } from '../storage/libraries.ts'
+import { getDb } from '../storage/database.ts'
+import { adoptTeamLibrary, applyLibraryRecord, getLibrary } from '../storage/libraries.ts'
 import { deletedLibraryNotifications } from '../sync/answers/notifications.ts'
-import { takeOffThisPc } from '../sync/flows/leave.ts'
+import { openTestPc } from '../sync/changes/testPcs.ts'
 import { SharedFolder } from '../sync/folder/sharedFolder.ts'
 import { recordFileBytes, recordPath } from '../sync/format/records.ts'
 import { installSyncHost, LocationError, syncHost } from '../sync/host.ts'
@@ -17,7 +32,7 @@ import { unsharedItems } from '../sync/pages/lostRights/unshared.ts'
 import { openTestFolder, TEAM } from '../sync/pages/testFolder.ts'
 import { syncLibrary } from '../sync/pass.ts'
 import { listIssues } from '../sync/store/issues.ts'
-import { copyUnshared } from './copyUnshared.ts'
+import { copyUnshared, itemsThatStay, takeOffThisPc } from './copyUnshared.ts'
 
 type Team = Awaited<ReturnType<typeof openTestFolder>>
 
@@ -151,3 +166,193 @@ for (const [why, stopSharing] of Object.entries(waysNotToShare)) {
     )
   })
 }
+
+/** What there is at home and in the team's library, and the names that there are at home in the end. */
+const TAKEN: Record<string, [own: object[], team: object[], names: string[]]> = {
+  'says something else': [
+    [{ name: 'closing', value: 'Bye' }],
+    [{ name: 'closing', value: 'Regards' }],
+    ['closing', 'closing (Letters)'],
+  ],
+  'says the same': [
+    [{ name: 'Closing', value: 'Regards' }],
+    [{ name: 'closing', value: 'Regards' }],
+    ['Closing'],
+  ],
+  'says the same with the help of others': [
+    [
+      { name: 'closing', value: 'Regards, {{ who }}' },
+      { name: 'Who', value: 'Ana' },
+    ],
+    [
+      { name: 'closing', value: 'Regards, {{who}}' },
+      { name: 'who', value: 'Ana' },
+    ],
+    ['Who', 'closing'],
+  ],
+  'holds one that says something else': [
+    [
+      { name: 'closing', value: 'Regards, {{who}}' },
+      { name: 'who', value: 'Dan' },
+    ],
+    [
+      { name: 'closing', value: 'Regards, {{who}}' },
+      { name: 'who', value: 'Ana' },
+    ],
+    ['closing', 'closing (Letters)', 'who', 'who (Letters)'],
+  ],
+  'has the next name, too': [
+    ['closing', 'closing (letters)', 'closing (Letters 2)'].map((name) => ({ name, value: 'Bye' })),
+    [{ name: 'closing', value: 'Regards' }],
+    ['closing', 'closing (Letters 2)', 'closing (Letters 3)', 'closing (letters)'],
+  ],
+  'leads back to itself': [
+    [{ name: 'closing', value: '{{closing}}' }],
+    [
+      { name: 'closing', value: '{{who}}' },
+      { name: 'who', value: 'Ana {{who}}' },
+    ],
+    ['closing', 'closing (Letters)', 'who'],
+  ],
+  'is asked for': [
+    [{ name: 'closing', value: 'Regards', runtime: true }],
+    [{ name: 'closing', value: 'Regards', runtime: true, hasDefault: true }],
+    ['closing', 'closing (Letters)'],
+  ],
+}
+
+for (const [what, [own, team, names]] of Object.entries(TAKEN)) {
+  test(`what comes home reads as before where a variable of the same name ${what}`, async (t) => {
+    const { root, sync } = await openTestFolder(t)
+    for (const variable of own) createVariable(variable as never)
+    for (const variable of team) createVariable(variable as never, TEAM)
+    const content = 'Hi {{Closing}} {{!{{closing}}}} {{ closing }}'
+    const block = createBlock({ type: 'Task', name: 'B {{closing}}', content }, TEAM)
+    const blockRefs = [{ blockId: block.id, includeName: true, includeType: false }]
+    const labels = { description: 'With {{closing}}', tags: [] }
+    createPrompt({ ...labels, name: 'built', saveMode: 'dynamic', blockRefs }, TEAM)
+    const text = { ...labels, saveMode: 'static', staticText: content } as const
+    createPrompt({ ...text, name: 'text' }, TEAM)
+    const promptIds = getPrompts(TEAM).map(({ id }) => id)
+    createPrompt({ ...labels, name: 'set', format: 'set', saveMode: 'dynamic', promptIds }, TEAM)
+    const files = [{ path: 'a.j2', text: '{{closing}}' }]
+    const skill = { name: 'a', license: '{{closing}}', metadata: { by: '{{closing}}' } }
+    createPrompt({ ...text, name: 'Skill', kind: 'skill', skill, files }, TEAM)
+    createPrompt({ ...text, name: 'document', format: 'markdown' }, TEAM)
+    const read = (libraryId: string) =>
+      getPrompts(libraryId).map(({ id, name }) => {
+        const { text, runtime } = resolvePromptText(id, libraryId)!
+        const history = getPromptVersions(id, libraryId).length
+        return [name, text.replaceAll(' (Letters)', ''), runtime.length, history]
+      })
+    await sync()
+    renameSync(root, `${root}-away`)
+    t.after(() => renameSync(`${root}-away`, root))
+    applyLibraryRecord(TEAM, { ...getLibrary(TEAM)!, name: '{Letters}' })
+    for (const id of getPrompts(TEAM).map(({ id }) => id)) updatePrompt(id, { tags: ['new'] }, TEAM)
+    const before = read(TEAM)
+
+    await takeOffThisPc(TEAM)
+    assert.deepEqual(read('local'), before)
+    assert.deepEqual(
+      getVariables('local').map(({ name }) => name),
+      names,
+    )
+    const [file] = getPromptFilesWithText(getPrompts().find(({ name }) => name === 'Skill')!.id)!
+    assert.equal(file.text, '{{closing}}')
+  })
+}
+
+test('what had stayed at home when its item went to a team is with it again once the library leaves', async (t) => {
+  const { sync } = await openTestFolder(t)
+  const block = { type: 'Task', tags: [], folderId: null, content: 'Hi' }
+  const [whole, alone, deleted, kept] = ['Whole', 'Alone', 'Deleted', 'Kept'].map(
+    (name) => createBlock({ ...block, name }).id,
+  )
+  const code = JSON.stringify({
+    brindlewickFormat: 'blocks/v1',
+    blocks: [{ ...block, name: 'Part' }],
+  })
+  const prompt = createPromptFromCode({
+    name: 'P',
+    description: '',
+    tags: [],
+    saveMode: 'dynamic',
+    code,
+  })
+  const [{ blockId: part }] = prompt.blockRefs!
+  const attachment = { filename: 'a', mimeType: 'text/plain', dataBase64: 'aGk=' }
+  for (const id of [whole, deleted, kept, part]) createNote('block', id, { content: 'Mine' })
+  createExpectedOutput('block', whole, { content: 'Good', aiTool: '', aiModel: '', attachment })
+  for (const id of [whole, alone, deleted]) moveBlock(id, TEAM, null, { withoutRemarks: true })
+  movePrompt(prompt.id, TEAM, null, { withoutRemarks: true })
+  createNote('block', whole, { content: 'For all' }, TEAM)
+  deleteBlock(deleted, TEAM)
+  await sync()
+  assert.deepEqual(
+    itemsThatStay(TEAM).map(({ name }) => name),
+    ['P', 'Whole'],
+  )
+
+  await takeOffThisPc(TEAM)
+  const blocks = new Map(getBlocks().map(({ name, id }) => [name, id]))
+  assert.deepEqual([...blocks.keys()].sort(), ['Kept', 'Part', 'Whole'])
+  const copy = blocks.get('Whole')!
+  const notes = getNotes('block', copy).map(({ content }) => content)
+  assert.deepEqual(notes.sort(), ['For all', 'Mine'])
+  const [output] = getExpectedOutputs('block', copy)
+  assert.equal(String(getExpectedOutputAttachment(output.id)?.data), 'hi')
+  const [{ blockRefs }] = getPrompts()
+  assert.equal(getNotes('block', blockRefs![0].blockId).length, 1)
+  assert.equal(getNotes('block', kept).length, 1)
+  // A colleague may bring it back.
+  const left = getDb().prepare('SELECT count(*) AS notes FROM notes WHERE entity_id = ?')
+  assert.equal(left.get(deleted)?.notes, 1)
+})
+
+test('a library that couldn’t leave has copied nothing, and leaves with the next try', async (t) => {
+  const { root } = await openTestFolder(t)
+  const block = { type: 'Task', tags: [], folderId: null }
+  createBlock({ ...block, name: 'New', content: '{{closing}}' }, TEAM)
+  createVariable({ name: 'closing', value: 'Regards' }, TEAM)
+  createVariable({ name: 'closing', value: 'Bye' })
+  renameSync(root, `${root}-away`)
+  t.after(() => renameSync(`${root}-away`, root))
+  const atHome = () => [...getBlocks(), ...getVariables()].map(({ name }) => name)
+  for (const _try of [1, 2]) {
+    getDb().exec(`CREATE TEMP TRIGGER held BEFORE DELETE ON libraries
+      BEGIN SELECT RAISE(ABORT, 'No space left'); END`)
+    await assert.rejects(takeOffThisPc(TEAM), /No space left/)
+    getDb().exec('DROP TRIGGER held')
+    assert.deepEqual([atHome(), getBlocks(TEAM).length], [['closing'], 1])
+  }
+  await Promise.allSettled([takeOffThisPc(TEAM), takeOffThisPc(TEAM)])
+  assert.deepEqual([atHome(), getLibrary(TEAM)], [['New', 'closing', 'closing (Team)'], null])
+})
+
+test('each time that a library leaves, its texts keep the variables that they have then', async (t) => {
+  await openTestPc(t, [])
+  createVariable({ name: 'closing', value: 'Bye' })
+  const contents = ['Regards', 'Cheers', 'Regards', 'Bye', 'See you']
+  for (const [at, value] of contents.entries()) {
+    adoptTeamLibrary('team', 'Letters', 'folder')
+    applyLibraryRecord('team', { ...getLibrary('team')!, role: 'editor' })
+    createVariable({ name: 'closing', value }, 'team')
+    const labels = { name: String(at), description: '', tags: [] }
+    createPrompt({ ...labels, saveMode: 'static', staticText: '{{closing}}' }, 'team')
+    await takeOffThisPc('team')
+  }
+  assert.deepEqual(
+    getPrompts().map(({ id }) => resolvePromptText(id)?.text),
+    contents,
+  )
+  assert.deepEqual(
+    getVariables().map(({ name, value }) => [name, value]),
+    [
+      ['closing', 'Bye'],
+      ['closing (Letters 2)', 'Cheers'],
+      ['closing (Letters 3)', 'See you'],
+      ['closing (Letters)', 'Regards'],
+    ],
+  )
+})

@@ -3,18 +3,27 @@
  * computer, into their own one: with all that belongs to it, and whatever it needs from where it was.
  */
 
+import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
 import { capitalsKey, extractVariableNames } from '../../shared/text/variables.ts'
 import { skillVariableNames } from '../../shared/text/variableUsage.ts'
 import { readAttachment } from '../library/attachments.ts'
+import { nameNext, REMARKS } from '../library/idColumns.ts'
+import { removeLibrary, removeLibraryFromThisPc } from '../library/removeLibrary.ts'
+import { getVariables } from '../library/variables/variables.ts'
+import { getDb } from '../storage/database.ts'
 import { UNREADABLE } from '../storage/encryption.ts'
+import { getLibrary } from '../storage/libraries.ts'
+import type { Steps } from '../storage/transactions.ts'
 import type { MemberListRecord } from '../sync/format/records.ts'
-import { noteCopied, unsharedItems } from '../sync/pages/lostRights/unshared.ts'
+import { noteCopied, type UnsharedItem, unsharedItems } from '../sync/pages/lostRights/unshared.ts'
 import { BUNDLE_FORMAT, type BundleList, type Entry } from './bundle.ts'
 import { importBundleMerge } from './import/merge.ts'
 import type { BundleKind, CarriedFile } from './kinds/kind.ts'
 import { BUNDLE_KINDS } from './kinds/kinds.ts'
 import { isSkill } from './kinds/prompts.ts'
+import { namesAtHome } from './namesAtHome.ts'
 import { dropBundleFiles, takeBundle } from './read/readBundle.ts'
 import { listRows } from './write/listRows.ts'
 import { withExportSnapshot } from './write/writeWorkspaceBundle.ts'
@@ -23,31 +32,86 @@ type Source = Parameters<Parameters<typeof withExportSnapshot>[0]>[0]
 type Lists = Record<BundleList, Entry[]>
 
 const copying = new Map<string, Promise<ImportSummary>>()
+/** Ends with the last copies. Those of two libraries at once wouldn't know of each other's names. */
+let queue: Promise<unknown> = Promise.resolve()
 
-/** Whoever asks again meanwhile gets the same copies, not others beside them. */
 export function copyUnshared(
   libraryId: string,
   chain?: readonly MemberListRecord[],
 ): Promise<ImportSummary> {
-  const copies =
-    copying.get(libraryId) ?? copyAll(libraryId, chain).finally(() => copying.delete(libraryId))
+  return copyOnce(libraryId, unsharedItems(libraryId, chain), () => noteCopied(libraryId, chain))
+}
+
+/** Everybody else keeps it. What they don't have yet of this computer's goes into the personal library. */
+export async function takeOffThisPc(libraryId: string) {
+  while (copying.has(libraryId)) await copying.get(libraryId)!.catch(() => {})
+  const items = libraryId === PERSONAL_LIBRARY_ID ? [] : itemsThatStay(libraryId)
+  if (items.length === 0) return removeLibraryFromThisPc(libraryId)
+  // Both or neither: the next try would copy all of it again.
+  await copyOnce(libraryId, items, (db) => removeLibrary(db, libraryId))
+}
+
+/** What goes home before a library leaves this computer: also what the person's remarks at home are about. */
+export function itemsThatStay(libraryId: string): UnsharedItem[] {
+  const items = [...unsharedItems(libraryId), ...itemsRemarkedAtHome(libraryId)]
+  return [...new Map(items.map((item) => [item.id, item])).values()]
+}
+
+/**
+ * Comments and expected outputs may have stayed there when their item moved to a team. Nothing could bring them
+ * together again. Where the library is on this computer alone, it is deleted.
+ */
+function itemsRemarkedAtHome(libraryId: string): UnsharedItem[] {
+  return getDb()
+    .prepare(`
+      WITH remarked AS (
+        SELECT entity_id AS id FROM notes WHERE workspace_id = :home
+        UNION SELECT entity_id FROM expected_outputs WHERE workspace_id = :home),
+      whole AS (
+        SELECT coalesce(scoped_to_prompt_id, remarked.id) AS id
+        FROM remarked LEFT JOIN blocks ON blocks.id = remarked.id)
+      SELECT items.id, items.name FROM (
+        SELECT id, name, workspace_id, deleted_at FROM prompts
+        UNION ALL SELECT id, name, workspace_id, deleted_at FROM blocks) AS items
+      JOIN libraries ON libraries.id = workspace_id
+      WHERE libraries.id = :library AND location IS NOT NULL AND deleted_at IS NULL
+        AND items.id IN (SELECT id FROM whole)
+      ORDER BY items.name`)
+    .all({ home: PERSONAL_LIBRARY_ID, library: libraryId }) as UnsharedItem[]
+}
+
+/** Whoever asks again meanwhile gets the same copies, not others beside them. */
+function copyOnce(...args: Parameters<typeof copyItems>): Promise<ImportSummary> {
+  const [libraryId] = args
+  const known = copying.get(libraryId)
+  if (known) return known
+  const copies = queue.then(() => copyItems(...args)).finally(() => copying.delete(libraryId))
   copying.set(libraryId, copies)
+  queue = copies.catch(() => {})
   return copies
 }
 
-async function copyAll(
+/** `andThen` belongs to the same write. */
+async function copyItems(
   libraryId: string,
-  chain?: readonly MemberListRecord[],
+  items: readonly UnsharedItem[],
+  andThen: (db: DatabaseSync) => Steps<void> | void,
 ): Promise<ImportSummary> {
-  const wanted = new Set(unsharedItems(libraryId, chain).map(({ id }) => id))
+  const wanted = new Set(items.map(({ id }) => id))
   const bundle = takeBundle(
     await withExportSnapshot((source) => collect(libraryId, wanted, source)),
     'backup',
   )
   try {
-    const summary = await importBundleMerge(bundle)
-    noteCopied(libraryId, chain)
-    return summary
+    return await importBundleMerge(
+      bundle,
+      PERSONAL_LIBRARY_ID,
+      function* (db, { blocks, prompts }) {
+        const copies = new Map([...Object.entries(blocks), ...Object.entries(prompts)])
+        yield* nameNext(db, REMARKS, [PERSONAL_LIBRARY_ID], copies)
+        yield* andThen(db) ?? []
+      },
+    )
   } finally {
     dropBundleFiles(bundle)
   }
@@ -69,7 +133,7 @@ async function collect(libraryId: string, wanted: Set<string>, source: Source) {
   }
   return {
     brindlewickBundle: BUNDLE_FORMAT,
-    ...lists,
+    ...withNamesAtHome(lists, libraryId),
     attachments: files.flatMap(attachmentOf),
     settings: {},
     config: {},
@@ -127,8 +191,8 @@ function addNeeds(lists: Lists, wanted: Set<string>) {
   for (const id of wanted) {
     const entry = byId.get(id)
     if (!entry) continue
-    const { blockRefs, promptIds, folderId, parentId, content, staticText, value } = entry
-    const texts = [content, staticText, value].filter((text) => typeof text === 'string')
+    const { blockRefs, promptIds, folderId, parentId, name, content, staticText, value } = entry
+    const texts = [name, content, staticText, value].filter((text) => typeof text === 'string')
     const names = [
       ...texts.flatMap(extractVariableNames),
       ...(isSkill(entry.skill) ? skillVariableNames(String(entry.description), entry.skill) : []),
@@ -143,6 +207,30 @@ function addNeeds(lists: Lists, wanted: Set<string>) {
       parentId,
     ]
     for (const other of needed) if (typeof other === 'string') wanted.add(other)
+  }
+}
+
+/** Documents and the files of Skills are never filled in: there, a name in braces is only text. */
+function withNamesAtHome(lists: Lists, libraryId: string): Lists {
+  const ids = new Set(lists.variables.map(({ id }) => id))
+  const theirs = getVariables(libraryId).filter(({ id }) => ids.has(id))
+  const { coming, turn } = namesAtHome(theirs, getVariables(), getLibrary(libraryId)!.name)
+  const documents = new Set(
+    lists.prompts.filter(({ format }) => format === 'markdown').map(({ id }) => id),
+  )
+  const turnAll = (entries: Entry[], idOf: (entry: Entry) => unknown) =>
+    entries.map((entry) => (documents.has(idOf(entry)) ? entry : turn(entry)))
+  return {
+    ...lists,
+    blocks: lists.blocks.map(turn),
+    blockVersions: lists.blockVersions.map(turn),
+    prompts: turnAll(lists.prompts, ({ id }) => id),
+    promptVersions: turnAll(lists.promptVersions, ({ promptId }) => promptId),
+    variables: lists.variables.flatMap((entry) => {
+      const name = coming.get(String(entry.id))
+      if (name === undefined) return []
+      return { ...entry, name, value: entry.runtime ? entry.value : turn(entry.value) }
+    }),
   }
 }
 

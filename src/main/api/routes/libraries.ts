@@ -6,6 +6,7 @@ import {
   ProfilePatchSchema,
 } from '../../../shared/schemas/libraries.ts'
 import { MoveBlockInputSchema, MovePromptInputSchema } from '../../../shared/schemas/moves.ts'
+import { itemsThatStay, takeOffThisPc } from '../../bundles/copyUnshared.ts'
 import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/libraryFields.ts'
 import { planMove } from '../../library/movePlan.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
@@ -29,9 +30,7 @@ import {
   listLibraries,
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
-import { takeOffThisPc } from '../../sync/flows/leave.ts'
 import { changeLibrary, shareOwnName } from '../../sync/flows/memberActions.ts'
-import { unsharedItems } from '../../sync/pages/lostRights/unshared.ts'
 import { answerRead } from '../answerRead.ts'
 import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'
@@ -67,7 +66,7 @@ export const libraryRoutes = [
   ),
   route('GET', '/libraries/:id/unshared', {}, ({ id }) => {
     assertVisible(id)
-    return unsharedItems(id)
+    return itemsThatStay(id)
   }),
   route('DELETE', '/libraries/:id', { status: 204 }, ({ id }) => takeOffThisPc(id)),
 

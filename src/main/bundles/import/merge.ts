@@ -3,7 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
-import { getDb } from '../../storage/database.ts'
+import { getDb, isSmallLibrary } from '../../storage/database.ts'
 import { updateSettings } from '../../storage/settings.ts'
 import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
@@ -25,18 +25,21 @@ export type MergeResult = {
   made: Parameters<typeof rememberCopies>[1]
 }
 
-/** Adds all that a bundle holds beside what the library has. */
+/** Adds all that a bundle holds beside what the library has. `andThen` belongs to the same write, and may take long. */
 export async function importBundleMerge(
   bundle: Bundle,
   libraryId = PERSONAL_LIBRARY_ID,
+  andThen?: (db: DatabaseSync, made: MergeResult['made']) => Steps<void>,
 ): Promise<ImportSummary> {
   requireImportTarget(getDb(), libraryId, bundle)
   await sealTexts(bundle)
-  return writeBundle(bundle, function* (db) {
+  const write = function* (db: DatabaseSync) {
     const { summary, made } = yield* mergeInSteps(db, bundle, libraryId)
     if (libraryId === PERSONAL_LIBRARY_ID) yield* rememberCopies(db, made)
+    if (andThen) yield* andThen(db, made)
     return summary
-  })
+  }
+  return writeBundle(bundle, write, andThen !== undefined && !isSmallLibrary())
 }
 
 /** The same for a sealed bundle, inside whatever else has to happen with it. */

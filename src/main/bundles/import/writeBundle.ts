@@ -11,10 +11,11 @@ const MANY_FILES = 20
 export async function writeBundle<Result>(
   bundle: Bundle,
   write: (db: DatabaseSync) => Steps<Result>,
+  takesLong = false,
 ): Promise<Result> {
   const rows = BUNDLE_LISTS.reduce((sum, list) => sum + bundle[list].length, 0)
   const isBulk = rows >= BULK_ROWS
   const writeAll = (db: DatabaseSync) => (isBulk ? inBulk(db, () => write(db)) : write(db))
-  const isLong = isBulk || bundle.attachments.size >= MANY_FILES
+  const isLong = takesLong || isBulk || bundle.attachments.size >= MANY_FILES
   return writeWhole(isLong, writeAll)
 }

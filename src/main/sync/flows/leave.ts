@@ -1,7 +1,5 @@
 /** The ways out: one computer leaves the person's others, or a library ends for everybody. */
 
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { amApproving, headOf, loadContext, myActiveEntry, myEntry } from '../folder/context.ts'
@@ -13,7 +11,6 @@ import { requestPath, VOUCHERS_DIR } from '../format/layout.ts'
 import { makeLeaveRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { activeDeviceIds } from '../members/record.ts'
-import { copyHome } from '../pages/lostRights/unshared.ts'
 import { ownPagesStand } from '../pages/own/selfCheck.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { clearDeletedFolder, takeOffDeletedLibrary } from '../records/deletedLibraries.ts'
@@ -44,12 +41,6 @@ export async function deleteForEveryone(libraryId: string) {
     }
     await takeOffDeletedLibrary(ctx, { deletedBy: getProfile().displayName, byMe: true })
   })
-}
-
-/** Everybody else keeps it. What they don't have yet of this computer's goes into the personal library. */
-export async function takeOffThisPc(libraryId: string) {
-  if (libraryId !== PERSONAL_LIBRARY_ID) await copyHome(libraryId)
-  await removeLibraryFromThisPc(libraryId)
 }
 
 /** This computer keeps its copy of the personal library, and the others go on without it. */

@@ -12,7 +12,7 @@ export async function whatStaysHere(libraryId: string): Promise<string> {
 
 function copiedSentence(names: readonly string[]): string {
   if (names.length === 0) return ''
-  return `Your changes to ${listNames(names)} haven’t reached anybody else, so they are copied to your personal library.`
+  return `What you added or changed in ${listNames(names)} hasn’t reached anybody else, so it is copied to your personal library.`
 }
 
 /**
