@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { test } from 'node:test'
 import { getDb } from '../storage/database.ts'
@@ -6,13 +7,15 @@ import { attachmentsDir } from '../storage/files.ts'
 import { applyLibraryRecord, createLibrary, getLibrary } from '../storage/libraries.ts'
 import { writeWhole } from '../storage/longTransaction.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock } from './blocks/blocks.ts'
+import { insertBlock } from './blocks/blockRows.ts'
+import { createBlock, deleteBlock, updateBlock } from './blocks/blocks.ts'
 import { createExpectedOutput } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { createNote } from './notes.ts'
 import { createPrompt, getPrompts, updatePrompt } from './prompts/prompts.ts'
 import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { resolvePromptText } from './prompts/resolve.ts'
+import { purgeDeletedItems } from './recentlyDeleted.ts'
 import { removeLibrary, removeLibraryFromThisPc } from './removeLibrary.ts'
 import { createVariable } from './variables/variables.ts'
 
@@ -88,6 +91,55 @@ test('older versions of one’s own prompts keep the texts of a library that lef
   restorePromptVersion(id, both!.id)
   assert.equal(resolvePromptText(id)?.text, 'Hello\nBye')
 })
+
+/** What became of the text that the prompt has kept, when the same library leaves once more. */
+const SINCE: Record<string, (keptId: string) => unknown> = {
+  nothing: () => {},
+  'it was rewritten there': (id) => updateBlock(id, { content: 'Mine' }),
+  'it was saved to the library and rewritten': (id) => {
+    getDb().prepare('UPDATE blocks SET scoped_to_prompt_id = NULL WHERE id = ?').run(id)
+    updateBlock(id, { content: 'Mine' })
+  },
+  'it was saved to the library and deleted': (id) => {
+    getDb().prepare('UPDATE blocks SET scoped_to_prompt_id = NULL WHERE id = ?').run(id)
+    deleteBlock(id)
+  },
+  'it was deleted forever': async (id) => {
+    getDb().prepare('UPDATE blocks SET scoped_to_prompt_id = NULL WHERE id = ?').run(id)
+    deleteBlock(id)
+    await purgeDeletedItems([{ entityType: 'block', id }])
+  },
+}
+
+for (const [since, change] of Object.entries(SINCE)) {
+  test(`a prompt keeps the words that it has when a library leaves again, also if ${since}`, async (t) => {
+    openTestLibrary(t)
+    const words = { type: 'Task', name: 'Refunds', tags: [] }
+    const { id } = createPrompt({ name: 'P', description: '', tags: [], saveMode: 'dynamic' })
+    const blockId = randomUUID()
+    const keptIds = new Set<string>()
+    // The last word is one that it has had before.
+    for (const content of ['FIRST', 'SECOND', 'SECOND', 'THIRD', 'FIRST']) {
+      const team = createLibrary({ name: 'Team' })
+      const made = createBlock({ ...words, content }, team.id)
+      insertBlock(getDb(), { ...made, id: blockId, scopedToPromptId: null })
+      const refs = [{ blockId, includeName: false, includeType: false }]
+      updatePrompt(id, { blockRefs: refs })
+      await removeLibraryFromThisPc(team.id)
+      assert.equal(resolvePromptText(id)?.text, content)
+      const [newest, before] = getPromptVersions(id)
+      assert.equal(newest?.embeddedBlocks?.[0]?.content, content)
+      assert.equal(before?.embeddedBlocks?.[0]?.content, content)
+      restorePromptVersion(id, before!.id)
+      assert.equal(resolvePromptText(id)?.text, content)
+      const [kept] = getPrompts()[0]!.blockRefs!
+      keptIds.add(kept!.blockId)
+      await change(kept!.blockId)
+    }
+    // What still says the same is used again.
+    assert.equal(keptIds.size, since === 'nothing' ? 3 : 5)
+  })
+}
 
 test('the personal library stays', async (t) => {
   openTestLibrary(t)

@@ -13,8 +13,9 @@ import { parseBlockRefs } from '../../storage/storedLists.ts'
 import type { Steps } from '../../storage/transactions.ts'
 import type { PromptVersionRow } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
-import { addBlock } from '../blocks/blockRows.ts'
+import { addBlock, wordsChanged } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
+import { goneAmong } from '../blocks/missingBlocks.ts'
 import { blockRefsJson, toStoredPrompt } from './promptRows.ts'
 import { saveChangedPrompt } from './promptSaves.ts'
 import { readVersion } from './promptVersions.ts'
@@ -49,7 +50,7 @@ function* keepInPrompts(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
     const prompt = toStoredPrompt(row)
     const own = new Map<string, string>()
     for (const block of blocks) {
-      const id = ownId(prompt.id, block.id)
+      const id = keptId(db, prompt.id, row.deleted_at, block)
       own.set(block.id, id)
       if (db.prepare('SELECT 1 FROM blocks WHERE id = ?').get(id)) continue
       const added = { ...newEmbeddedBlock(prompt, block, now), id }
@@ -68,17 +69,17 @@ function* keepInPrompts(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
 function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
   const versions = db
     .prepare(`
-      SELECT id, block_ids AS blocksJson FROM prompt_versions
-      WHERE save_mode = 'dynamic' AND block_ids IS NOT NULL
-        AND prompt_id IN (SELECT id FROM prompts WHERE workspace_id = ?)`)
-    .all(PERSONAL_LIBRARY_ID) as { id: string; blocksJson: string }[]
+      SELECT versions.id, versions.block_ids AS blocksJson, deleted_at AS deletedAt
+      FROM prompt_versions AS versions JOIN prompts ON prompts.id = prompt_id
+      WHERE versions.save_mode = 'dynamic' AND versions.block_ids IS NOT NULL AND workspace_id = ?`)
+    .all(PERSONAL_LIBRARY_ID) as { id: string; blocksJson: string; deletedAt: string | null }[]
   const readRow = db.prepare(`
     SELECT prompt_versions.*, prompts.format FROM prompt_versions
     JOIN prompts ON prompts.id = prompt_id WHERE prompt_versions.id = ?`)
   const update = db.prepare(
     'UPDATE prompt_versions SET block_ids = ?, embedded_blocks = ? WHERE id = ?',
   )
-  for (const { id: versionId, blocksJson } of versions) {
+  for (const { id: versionId, blocksJson, deletedAt } of versions) {
     yield
     const blocks = blocksIn(blocksJson)
     if (blocks.length === 0) continue
@@ -86,8 +87,9 @@ function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
     if (version.unreadable) continue
     const kept = new Map(version.embeddedBlocks?.map((words) => [words.id, words]))
     const own = new Map<string, string>()
-    for (const { id, name, type, content, tags } of blocks) {
-      const newId = ownId(version.promptId, id)
+    for (const block of blocks) {
+      const { id, name, type, content, tags } = block
+      const newId = keptId(db, version.promptId, deletedAt, block)
       own.set(id, newId)
       kept.set(newId, { id: newId, name, type, content, tags })
     }
@@ -128,6 +130,26 @@ function readerOfBlocks(db: DatabaseSync, libraryId: string, only?: ReadonlySet<
   }
   return (blocksJson) =>
     (parseBlockRefs(blocksJson) ?? []).flatMap((ref) => readBlock(ref.blockId) ?? [])
+}
+
+/**
+ * Where the prompt keeps these words. It may have kept others of the same block before, and nobody knows what
+ * has become of those since.
+ */
+function keptId(
+  db: DatabaseSync,
+  promptId: string,
+  deletedAt: string | null,
+  block: Block,
+): string {
+  const select = db.prepare('SELECT * FROM blocks WHERE id = ?')
+  for (let id = ownId(promptId, block.id); ; id = ownId(promptId, id)) {
+    const row = select.get(id)
+    if (!row && goneAmong(db, [id]).length === 0) return id
+    if (row?.scoped_to_prompt_id !== promptId || row.deleted_at !== deletedAt) continue
+    const kept = rowToBlock(row)
+    if (!kept.unreadable && !wordsChanged(kept, block)) return id
+  }
 }
 
 /** The same on all computers of the person, each of which may have had the library. */
