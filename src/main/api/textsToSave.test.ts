@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Block, Note, Prompt, Variable } from '../../shared/items.ts'
 import { plainText } from '../../shared/markdown/plainText.ts'
 import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
-import type { SkillFileWithText } from '../../shared/schemas/skills.ts'
+import type { SkillFileWithText, StoredSkill } from '../../shared/schemas/skills.ts'
 import { getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { openTestApi } from './testApi.ts'
 
@@ -117,6 +117,41 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   const longer = [{ ...files[0], text: `${content}!` }]
   await call('mcp', `PUT /skills/${skill.id}`, { skillMd, files: longer })
   assert.equal(await file(), `${content}!`)
+})
+
+test('a Skill’s file is what was sent, and so is the code in texts for people', async (t) => {
+  const { call } = await openTestApi(t)
+  const content = 'Look at \\*.md, 2\\*3 and A&amp;B.'
+  await call('renderer', 'POST /blocks', { ...BLOCK, content })
+  const command = 'find . -name \\*.md -size +$(expr 2\\*3 )k # A&amp;B'
+  const sent: Record<string, string> = {
+    Makefile: `list:\n\t${command}\n`,
+    'page.html': '<p>A&amp;B 2\\*3</p>',
+    'paper.tex': '2\\*3',
+    'refs/a.md': [
+      ...['```sh', command, '```', '', `Run \`${command}\` now.`, '', `    ${command}`],
+      ...['', `- Or:\n    ~~~\n    ${command}\n    ~~~`, `- Or \`\`ls \`\n${command} \`\`.`],
+    ].join('\n'),
+    'scripts/find.sh': command,
+  }
+  const skillMd = `---\nname: a\ndescription: b\n---\n\n${sent['refs/a.md']}`
+  const files = Object.entries(sent).map(([path, text]) => ({ path, text }))
+  const { body: skill } = await call<{ id: string }>('mcp', 'POST /skills', { skillMd, files })
+  const read = async () => {
+    const { body } = await call<StoredSkill>('mcp', `GET /skills/${skill.id}`)
+    return { skillMd: body.skillMd, files: body.files.map(({ path, text }) => ({ path, text })) }
+  }
+  assert.deepEqual(await read(), { skillMd: `${skillMd}\n`, files })
+  await call('mcp', `PUT /skills/${skill.id}`, { skillMd: `${skillMd} `, files })
+  assert.deepEqual((await read()).files, files)
+
+  const said = 'Look at *.md, 2*3 and A&B.'
+  const forPeople = ['README.MD', 'a.markdown', 'b.txt'].map((path) => ({ path, text: content }))
+  const letter = { skillMd: `---\nname: c\ndescription: d\n---\n\n${content}`, files: forPeople }
+  const { body: other } = await call<{ id: string }>('mcp', 'POST /skills', letter)
+  const { body: stored } = await call<StoredSkill>('mcp', `GET /skills/${other.id}`)
+  assert.ok(stored.skillMd.endsWith(`${said}\n`))
+  for (const { text } of stored.files) assert.equal(text, said)
 })
 
 test('an AI app’s tags are trimmed and there once, in its new blocks too', async (t) => {

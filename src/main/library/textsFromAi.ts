@@ -1,8 +1,8 @@
 /**
  * The texts in what AI apps and chats save. Blocks and prompts hold what the block editor writes, so
  * they are read like pasted text. All else is plain text, without the backslashes that the AI has read
- * in blocks and prompts; in documents, which are shown as Markdown, these do no harm. All others, the
- * window first, save texts as they are to be stored.
+ * in blocks and prompts, but for its code; in documents, which are shown as Markdown, these do no harm.
+ * All others, the window first, save texts as they are to be stored.
  */
 
 import type { Note, Prompt, Variable } from '../../shared/items.ts'
@@ -132,6 +132,9 @@ function skillToSave(
   return { ...withPlainFiles(save, id, libraryId), skillMd: plain(save.skillMd, given) }
 }
 
+/** All others are for programs, and stay letter by letter. */
+const FOR_PEOPLE = /\.(md|markdown|txt)$/i
+
 function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
   save: Save,
   id?: string,
@@ -142,7 +145,7 @@ function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
   const given = stored?.map(({ text }) => text) ?? []
   const others = once(editorTexts)
   const files = save.files.map((file) =>
-    'text' in file && file.text !== undefined
+    'text' in file && file.text !== undefined && FOR_PEOPLE.test(file.path)
       ? { ...file, text: plain(file.text, given, others) }
       : file,
   )

@@ -3,8 +3,9 @@
 // pasted plain text is, since nobody has put backslashes before its signs.
 
 import { once } from '../once.ts'
+import { findFences } from './fences.ts'
 import { plainTextToMarkdown } from './pastedText.ts'
-import { fenceSpans, isInside, type Span } from './verbatim.ts'
+import { joinSpans, type Span, verbatimParts } from './verbatim.ts'
 import { writtenText } from './writtenText.ts'
 
 /**
@@ -89,13 +90,33 @@ export function plainTextFromAi(
       else written.set(part, said[index].slice(before.length, said[index].length - after.length))
     }
   }
-  const fences = fenceSpans(text)
+  const code = codeIn(text)
+  let next = 0
   return text.replace(/\S+/g, (word, index: number) => {
+    while (code[next]?.end <= index) next += 1
     const part = bareWord(word)
     const plain = asTheyAre.has(part) ? undefined : written.get(part)
-    if (plain === undefined || !isNew(word) || isInside(fences, index)) return word
+    if (plain === undefined || !isNew(word) || code[next]?.start < index) return word
     return word.replace(part, () => plain)
   })
+}
+
+/**
+ * Fences, also those in lists, indented lines, what stands between backticks, and all else in which a
+ * backslash is meant.
+ */
+function codeIn(text: string): Span[] {
+  const lines = (text: string) => text.split('\n').map((line) => line.replace(/^[\s>]+/, ''))
+  const spans: Span[] = findFences(text, lines).filter(({ isClosed }) => isClosed)
+  let start = 0
+  for (const part of text.split(/((?<=\n)[ \t\r]*\n)/)) {
+    const verbatim = part.trim() === '' ? [] : Object.values(verbatimParts(part, false)).flat()
+    for (const span of verbatim) {
+      spans.push({ start: start + span.start, end: start + span.end })
+    }
+    start += part.length
+  }
+  return joinSpans(spans)
 }
 
 const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
