@@ -31,6 +31,7 @@ export function withUsualEnd(stream: ReadableStream<Uint8Array>): ReadableStream
 
 /** Once the answer has its end, nothing behind it can spoil it, nor can a line that drops. */
 async function* usualLines(reader: Reader): AsyncGenerator<string> {
+  let hasBegun = false
   let hasEnded = false
   try {
     for await (const line of linesOf(reader, () => hasEnded)) {
@@ -45,7 +46,8 @@ async function* usualLines(reader: Reader): AsyncGenerator<string> {
         continue
       }
       yield `data: ${JSON.stringify(hasEnded ? lateWords(piece) : usualPiece(piece))}\n\n`
-      hasEnded ||= endsAnswer(piece)
+      hasBegun ||= hasWords(piece)
+      hasEnded ||= endsAnswer(piece, hasBegun)
     }
   } catch (error) {
     if (!hasEnded) throw error
@@ -77,14 +79,27 @@ function usualPiece(piece: Record<string, unknown>): object {
 
 /** Some servers call each of their pieces the last one. */
 function lateWords({ choices, usage }: Record<string, unknown>): object {
-  const hasWords = (choice: unknown) => isPlainObject(choice) && isPlainObject(choice.delta)
+  const hasDelta = (choice: unknown) => isPlainObject(choice) && isPlainObject(choice.delta)
   return {
-    choices: Array.isArray(choices) ? choices.filter(hasWords) : [],
+    choices: Array.isArray(choices) ? choices.filter(hasDelta) : [],
     ...(isPlainObject(usage) && { usage }),
   }
 }
 
-function endsAnswer({ choices }: Record<string, unknown>): boolean {
+function hasWords(piece: Record<string, unknown>): boolean {
+  const { delta } = firstChoice(piece)
+  if (!isPlainObject(delta)) return false
+  const { content, tool_calls: calls } = delta
+  return String(content ?? '').trim() !== '' || (Array.isArray(calls) && calls.length > 0)
+}
+
+/** Such a server sends an empty piece before the model thinks, which may take long. */
+function endsAnswer(piece: Record<string, unknown>, hasBegun: boolean): boolean {
+  const { finish_reason: reason } = firstChoice(piece)
+  return Boolean(reason) && (hasBegun || reason !== 'stop')
+}
+
+function firstChoice({ choices }: Record<string, unknown>): Record<string, unknown> {
   const [choice] = Array.isArray(choices) ? choices : []
-  return isPlainObject(choice) && Boolean(choice.finish_reason)
+  return isPlainObject(choice) ? choice : {}
 }
