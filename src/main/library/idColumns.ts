@@ -4,6 +4,8 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { isPlainObject } from '../../shared/isPlainObject.ts'
+import { parseJson } from '../../shared/json/parseJson.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { encryptString, isEncrypted, readText, UNREADABLE } from '../storage/encryption.ts'
 import { updateRow } from '../storage/rows.ts'
@@ -87,13 +89,31 @@ export function* nameNext(
   return changed
 }
 
-const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+/** What names items in the entries of these lists. All else in them is words, which may look like an id. */
+const ID_MEMBERS = new Set(['id', 'blockId', 'promptId', 'versionId', 'linkedPromptId'])
 
 /** The very same text where none of the ids stands in it. */
 export function withIds(stored: string, ids: ReadonlyMap<string, string>): string {
   const text = isEncrypted(stored) ? readText(stored) : stored
   if (text === UNREADABLE) return stored
-  const next = text.replace(ID_RE, (id) => ids.get(id) ?? id)
+  const next = ids.get(text) ?? listWithIds(text, ids)
   if (next === text) return stored
   return text === stored ? next : encryptString(next)
+}
+
+function listWithIds(text: string, ids: ReadonlyMap<string, string>): string {
+  const list = text.startsWith('[') ? parseJson(text) : null
+  if (!Array.isArray(list)) return text
+  let isNamed = false
+  const nextOf = (id: unknown) => {
+    const next = typeof id === 'string' ? ids.get(id) : undefined
+    isNamed ||= next !== undefined
+    return next ?? id
+  }
+  const next = list.map((entry: unknown) => {
+    if (!isPlainObject(entry)) return nextOf(entry)
+    const members = Object.entries(entry)
+    return Object.fromEntries(members.map(([k, v]) => [k, ID_MEMBERS.has(k) ? nextOf(v) : v]))
+  })
+  return isNamed ? JSON.stringify(next) : text
 }

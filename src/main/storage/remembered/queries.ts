@@ -3,6 +3,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { EntityType } from '../../../shared/items.ts'
 import { wordOf } from './kinds.ts'
+import { namesIn } from './recall.ts'
 
 /** Those that were moved away, and that somebody may have restored since. Of most, nobody has ever heard again. */
 export function perhapsRestored(
@@ -15,10 +16,11 @@ export function perhapsRestored(
       WHERE library_id = ? AND kind = ? AND seed = 0 AND (row_hash IS NULL OR EXISTS (
         SELECT 1 FROM sync_item_clock AS next
         WHERE next.library_id = item.library_id AND next.item_id = item.row_hash
-          AND next.kind = substr(item.item_id, instr(item.item_id, ':') + 1)))`)
+          AND next.kind IN ('block', 'prompt')
+          AND substr(item.item_id, -1 - length(next.kind)) = ':' || next.kind))`)
     .all(libraryId, wordOf('movedAway'))
     .map(({ key, movedAt }) => {
-      const [id, kind] = String(key).split(':') as [string, EntityType]
+      const [id, kind] = namesIn('movedAway', String(key)) as [string, EntityType]
       return { id, kind, movedAt: String(movedAt) }
     })
 }

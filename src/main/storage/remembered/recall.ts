@@ -153,7 +153,7 @@ function keyText(key: readonly string[]): string {
 }
 
 /** An id that came from elsewhere may have a ":" itself. What follows it in a key never has. */
-function namesIn(kind: RememberedKind, key: string): string[] {
+export function namesIn(kind: RememberedKind, key: string): string[] {
   const parts = key.split(':')
   const last = parts.splice(parts.length - (REMEMBERED[kind].key.length - 1))
   return [parts.join(':'), ...last]

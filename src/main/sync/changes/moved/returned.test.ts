@@ -102,6 +102,31 @@ test('it is there once also for those who hear from its restorer alone that it h
   assert.deepEqual([refsOf(own.id), getRecentlyDeleted(['team'])], [[back.id], []])
 })
 
+for (const id of ['b1', 'a:b', 'a:block:c']) {
+  test(`what came from an older version as ${id} can be taken home and restored like all else`, async (t) => {
+    await openTestPc(t)
+    const { id: made } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'team')
+    const lines = writeLines('team', 'ana').map((line) => {
+      return { ...line, payload: line.payload.replaceAll(made, id) }
+    })
+    const other = await openTestPc(t)
+    take('team', lines)
+    const own = createPrompt(built('own', id))
+    await openTestPc(t)
+    take('team', lines)
+    moveBlock(id, 'local')
+    const left = writeLines('team', 'ana')
+    await openTestPc(t)
+    take('team', [...lines, ...left])
+    const back = restoreDeletedItem('block', id)!
+    const restored = writeLines('team', 'ana')
+    other()
+    take('team', [...left, ...restored])
+    followReturned(getDb(), 'team')
+    assert.deepEqual([refsOf(own.id), getRecentlyDeleted(['team'])], [[back.id], []])
+  })
+}
+
 test('what names an item that was taken home while somebody edited it names the copy that stayed', async (t) => {
   const eva = await openTestPc(t)
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' }, 'team')

@@ -2,13 +2,20 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { compareCodeUnits } from '../../../../shared/compareCodeUnits.ts'
 import { importBundleReplace } from '../../../bundles/import/replace.ts'
-import { parseBundle } from '../../../bundles/read/readBundle.ts'
+import { parseBundle, takeBundle } from '../../../bundles/read/readBundle.ts'
 import { exportText, fillLibrary } from '../../../bundles/testBundles.ts'
 import { createBlock, getBlock, getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
 import { moveBlock } from '../../../library/moves.ts'
 import { createNote } from '../../../library/notes.ts'
-import { createPrompt, getPrompt, updatePrompt } from '../../../library/prompts/prompts.ts'
+import {
+  createPrompt,
+  getPrompt,
+  getPrompts,
+  updatePrompt,
+} from '../../../library/prompts/prompts.ts'
 import { getPromptVersions } from '../../../library/prompts/promptVersions.ts'
+import { resolvePromptText } from '../../../library/prompts/resolve.ts'
+import { getDb } from '../../../storage/database.ts'
 import { createLibrary } from '../../../storage/libraries.ts'
 import { openTestLibrary } from '../../../storage/testLibrary.ts'
 import { connectLibrary } from '../../flows/connect.ts'
@@ -56,6 +63,52 @@ test('a saved copy of a team’s library stands in the way neither of that one n
     assert.ok(idsIn(shared).has(blockRefs![0]!.blockId))
   }
 })
+
+/** What the ids of an older version, or of other programs, may look like. */
+const FORMS: Record<string, (id: string, at: number) => string> = {
+  'capital letters': (id) => id.toUpperCase(),
+  'a few letters': (_id, at) => `b${at}`,
+  'signs of their own': (_id, at) => `a:"${at}"`,
+  // They can't be told from the words of an item by their look.
+  'words that are in use': (id, at) => ['Hello', 'Task', 'content', 'old', 'blockId'][at] ?? id,
+}
+
+for (const [what, formOf] of Object.entries(FORMS)) {
+  test(`a library whose ids are ${what} can be shared`, async (t) => {
+    const { newFolder } = await openTestFolders(t)
+    const library = createLibrary({ name: 'Team' }).id
+    const block = { type: 'Task', name: 'Hello', tags: ['Task'], content: 'old' }
+    const { id } = createBlock(block, library)
+    const embedded = createBlock(block, library)
+    const blockRefs = [id, embedded.id].map((blockId) => {
+      return { blockId, includeName: false, includeType: false }
+    })
+    const labels = { name: 'Letter', description: '', tags: [] }
+    const owner = createPrompt({ ...labels, saveMode: 'dynamic', blockRefs }, library)
+    getDb()
+      .prepare('UPDATE blocks SET scoped_to_prompt_id = ? WHERE id = ?')
+      .run(owner.id, embedded.id)
+    updatePrompt(owner.id, { name: 'Letters' }, library)
+    const saved = await exportText(library)
+    const ids = [id, embedded.id, owner.id, ...idsIn(saved)]
+    const renamed = [...new Set(ids)].reduce(
+      (text, id, at) => text.replaceAll(id, JSON.stringify(formOf(id, at)).slice(1, -1)),
+      saved,
+    )
+    await importBundleReplace(takeBundle(JSON.parse(renamed), 'backup'), library)
+    assert.equal(getBlocks(library)[0]?.id, formOf(id, 0))
+
+    await connectLibrary(library, newFolder('team'))
+    const shared = await exportText(library)
+    assert.deepEqual(itemsOf(shared), itemsOf(saved))
+    const [{ id: sharedId }] = getBlocks(library)
+    const [{ id: promptId, blockRefs: refs }] = getPrompts(library)
+    assert.notEqual(sharedId, formOf(id, 0))
+    assert.equal(refs?.[0]?.blockId, sharedId)
+    assert.equal(resolvePromptText(promptId, library)?.text, 'old\nold')
+    assert.equal(getPromptVersions(promptId, library)[0]?.embeddedBlocks?.[0]?.type, 'Task')
+  })
+}
 
 test('who joins with a restored personal library tells nobody of what has moved out of it since', async (t) => {
   const desk = await openTestFolders(t)
