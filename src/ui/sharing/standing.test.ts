@@ -24,15 +24,19 @@ test('where this computer stands: from the sync status, or from the role while t
   }
 })
 
-test('who lost every computer is suggested by id, else by the name they typed', () => {
+test('who lost every computer is suggested by id, else by the name they typed if nobody else has it', () => {
   const members = [
     { memberId: '1', name: 'Tomas' },
     { memberId: '2', name: 'Ines' },
+    { memberId: '3', name: 'Dan' },
+    { memberId: '4', name: 'dan', removed: true },
   ] as LibraryMember[]
   const suggested = (memberId: string | null, givenName: string | null) =>
     suggestedMember(members, { memberId, givenName })?.name
   assert.equal(suggested('2', 'Tomas'), 'Ines')
   assert.equal(suggested(null, ' tomas '), 'Tomas')
+  assert.equal(suggested('3', 'Dan'), 'Dan')
+  assert.equal(suggested(null, 'Dan'), undefined)
   assert.equal(suggested(null, ''), undefined)
   assert.equal(suggested(null, 'Mara'), undefined)
 })

@@ -8,20 +8,18 @@ import { getProfile } from '../../storage/identity.ts'
 import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/libraries.ts'
 import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
 import { getSyncStatus, syncedLibraryIds } from '../answers/syncStatus.ts'
-import { loadContext, myActiveEntry, privateOf, requireHead } from '../folder/context.ts'
+import { loadContext, myActiveEntry, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { OpError } from '../members/applyOps.ts'
 import type { MemberListOp } from '../members/operations.ts'
-import { displayName } from '../members/privatePart.ts'
 import { findDevice } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
+import { noticeRemoval } from '../records/listNotices.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
-import { raiseIssue } from '../store/issues.ts'
 import { noteKnown } from '../store/knownComputers.ts'
 import { noteRemovedHere } from '../store/lostComputers.ts'
 import { getSyncRow } from '../store/syncRow.ts'
-import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -106,14 +104,8 @@ export function handApprovingRole(libraryId: string, deviceId: string) {
 
 /** The person is told to end the folder's sharing too, which only the cloud storage can do. */
 export async function removeMember(libraryId: string, memberId: string) {
-  let name = ''
-  const signed = await primaryAction(libraryId, (ctx) => {
-    name = displayName(privateOf(ctx, requireHead(ctx)), memberId)
-    return [{ type: 'remove-member', memberId }]
-  })
-  if (!signed) return
-  const message = SYNC_MESSAGES.removalFollowUpShare({ name })
-  raiseIssue(libraryId, 'removal-share', memberId, message)
+  const signed = await primaryAction(libraryId, () => [{ type: 'remove-member', memberId }])
+  if (signed) noticeRemoval(loadContext(libraryId), signed, memberId)
 }
 
 /** A library's name and settings: where it syncs, its owners sign them for everybody. */

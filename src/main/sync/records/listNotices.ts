@@ -1,5 +1,6 @@
 /** What a person should hear of when the member list has changed elsewhere. */
 
+import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import { amApproving, amPrimary, headOf, myActiveEntry, privateOf } from '../folder/context.ts'
 import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -16,7 +17,13 @@ import {
   memberIsActive,
 } from '../members/record.ts'
 import { isOwnLibrary, keysLettingIn } from '../members/sharedKeys.ts'
-import { clearIssue, clearIssuesExcept, isOpenAnywhere, raiseIssue } from '../store/issues.ts'
+import {
+  clearIssue,
+  clearIssuesExcept,
+  isOpenAnywhere,
+  listIssues,
+  raiseIssue,
+} from '../store/issues.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer, sentPcNames } from '../store/pcNames.ts'
 import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
@@ -73,18 +80,34 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
   }
 }
 
-/** Nobody should be taken out of the folder who is in the library again, if only as somebody new. */
+/** Brings up to date what the person was told when they removed somebody, who may be in the library again. */
 export function noticeReturned(ctx: PassContext, head: MemberListRecord) {
+  const { libraryId } = ctx
+  const gone = head.members.filter((member) => !memberIsActive(member))
+  const ids = new Set(gone.map(({ memberId }) => memberId))
+  clearIssuesExcept(libraryId, 'removal-share', ids)
+  if (!privateOf(ctx, head)) return
+  for (const { code, key } of listIssues(libraryId)) {
+    if (code === 'removal-share') noticeRemoval(ctx, head, key)
+  }
+}
+
+/**
+ * Whoever was removed should lose the folder, too. But one person may have been in the list twice, and two may have
+ * one name: where somebody of that name is in, people have to tell.
+ */
+export function noticeRemoval(ctx: PassContext, head: MemberListRecord, memberId: string) {
+  const { libraryId, library } = ctx
   const names = privateOf(ctx, head)
-  const isBack = ({ memberId, removedIn }: MemberEntry) =>
-    head.members.some((other) => {
-      const name = displayNameOf(names, other.memberId)
-      const isLater = removedIn !== null && other.addedIn > removedIn
-      return isLater && memberIsActive(other) && name === displayNameOf(names, memberId) && name
-    })
-  const gone = head.members.filter((member) => !memberIsActive(member) && !isBack(member))
-  const ids = gone.map(({ memberId }) => memberId)
-  clearIssuesExcept(ctx.libraryId, 'removal-share', new Set(ids))
+  const name = displayName(names, memberId)
+  const isNameIn = head.members.some(
+    (other) =>
+      memberIsActive(other) && readsTheSame(displayNameOf(names, other.memberId) ?? '', name),
+  )
+  const message = isNameIn
+    ? SYNC_MESSAGES.removalOfOneName({ name, library: library.name })
+    : SYNC_MESSAGES.removalFollowUpShare({ name })
+  raiseIssue(libraryId, 'removal-share', memberId, message, isNameIn ? 'one-name' : null)
 }
 
 /** A computer that was lost still has the person's keys, and this one could replace them. */

@@ -39,7 +39,7 @@ export function joinRequestText(
         : SYNC_MESSAGES.joinWaitingApproving({ pc })
     default: {
       const isTwice = decision.outcome === 'invalid' && decision.reason === TWO_VOUCHERS
-      return isTwice ? SYNC_MESSAGES.twoVouchers : SYNC_MESSAGES.badRequest
+      return isTwice ? SYNC_MESSAGES.twoVouchers({ pc }) : SYNC_MESSAGES.badRequest
     }
   }
 }

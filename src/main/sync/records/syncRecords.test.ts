@@ -83,13 +83,22 @@ function fileOfAnother(): Uint8Array {
   return canonicalBytes(signValue(other, eva.keys.signPrivateKey))
 }
 
-test('nobody is told to put somebody out of the folder who is in the team again', async (t) => {
+test('nobody is told to put somebody out of the folder who may be in the team', async (t) => {
   const { lib, dan, sign, sync } = await openTestFolder(t)
+  const told = () =>
+    listIssues(TEAM).flatMap(({ code, detail, message }) =>
+      code === 'removal-share'
+        ? [detail, /^You removed Ben, but somebody called Ben/.test(message)]
+        : [],
+    )
+  const again = newPerson()
+  sign([addMember(lib, again, 'reader')])
   await sync()
   await removeMember(TEAM, dan.memberId)
-  assert.ok((await sync()).includes('removal-share'))
-  sign([addMember(lib, newPerson(), 'reader')])
-  assert.ok(!(await sync()).includes('removal-share'))
+  assert.deepEqual(told(), ['one-name', true])
+  await removeMember(TEAM, again.memberId)
+  await sync()
+  assert.deepEqual(told(), [null, false, null, false])
 })
 
 test('two libraries in one folder take turns less and less often, until one has gone', async (t) => {

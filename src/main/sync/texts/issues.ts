@@ -51,11 +51,18 @@ const ISSUES = {
   },
   'removal-share': {
     attention: true,
-    notice: action('Remove them from the shared folder too', 'remove-someone', [dismiss('Done')]),
+    notice: ({ detail }) =>
+      action(
+        detail === 'one-name'
+          ? 'Check who the folder is shared with'
+          : 'Remove them from the shared folder too',
+        'remove-someone',
+        [dismiss('Done')],
+      ),
   },
   'key-pickup': {
     attention: false,
-    notice: action('Waiting for computers to pick up the change', 'remove-someone', []),
+    notice: action('Waiting for computers to pick up the change', 'remove-someone', [OPEN_LIBRARY]),
   },
 
   // Gives the library a state of its own.

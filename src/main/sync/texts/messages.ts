@@ -46,6 +46,10 @@ export const SYNC_MESSAGES = {
     'That folder doesn’t match the invite. Check you picked the folder you were sent.',
   badInvite: 'That doesn’t look like a Brindlewick invite line.',
   kitNeeded: 'Open your recovery kit to continue: choose the kit file and type its code.',
+  keysAwaited: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
+    kind === 'personal'
+      ? 'This computer is still waiting to join your personal library, where it gets your keys. Approve it on your other computer, then ask again. If you have no other computer, stop syncing your personal library on this one first.'
+      : `This computer is still waiting to join ${name} as another of yours, where it gets your keys. Confirm it on your other computer, and ask again once it’s in. If you have no other computer, take ${name} off this one first.`,
   wrongKit: 'That recovery kit belongs to someone else.',
   kitRetired:
     'That recovery kit stopped working when one of your computers was removed. Make a new kit on a computer you still use, or ask the primary owner to reset your identity.',
@@ -181,7 +185,8 @@ export const SYNC_MESSAGES = {
   resetAsOwn: ({ pc }: { pc: string }) =>
     `A new recovery kit of yours was made on ${pc}. If that was you, approve it: it then takes the place of your old one. If not, decline it, and remove that computer.`,
   badRequest: 'A request with a certificate that didn’t check out was ignored.',
-  twoVouchers: 'Two people vouched for the same computer. Remove one of the vouchers to continue.',
+  twoVouchers: ({ pc }: { pc: string }) =>
+    `Two people have said that ${pc} is theirs. Choose “Ignore it”, and have whoever uses it ask to join again: only they should then confirm it.`,
   replaceKeys: ({ pc, library }: { pc: string; library: string }) =>
     `${pc} was removed from ${library}, and it still holds your keys. Replace them now and save your new recovery kit; your old kit then opens only backups from before. If that computer was in other libraries, ask their primary owners to remove it there too.`,
   keysLost: ({ library }: { library: string }) =>
@@ -210,8 +215,10 @@ export const SYNC_MESSAGES = {
     `A new recovery kit was made on ${pc} on ${date}; the old kit opens only backups from before. If that wasn’t you, remove that computer from your libraries now.`,
   removalFollowUpShare: ({ name }: { name: string }) =>
     `Also remove ${name} from the folder’s sharing in your cloud storage.`,
+  removalOfOneName: ({ name, library }: { name: string; library: string }) =>
+    `You removed ${name}, but somebody called ${name} is in ${library}. If that’s the same person, leave the folder’s sharing in your cloud storage as it is. If not, remove the one who has left from it.`,
   removalFollowUpKey: ({ devices }: { devices: string }) =>
-    `These computers haven’t picked up the new key yet: ${devices}.`,
+    `These computers haven’t picked up the new key yet: ${devices}. They do so the next time Brindlewick runs on them. If one isn’t used any more, remove it from the library.`,
   olderPcs: ({ pcs, several }: { pcs: string; several: boolean }) =>
     several
       ? `${pcs} are on an older Brindlewick than this computer. Until they update, some newer things, such as a Skill’s files, show there only partly. Nothing is lost.`

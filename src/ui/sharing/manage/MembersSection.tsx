@@ -12,6 +12,7 @@ import { nameInText } from '../../foundation/nameInText.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { PROVIDER_NAMES, providerOf } from '../folders/folderLabels.ts'
+import { membersNamed } from '../requests/suggestedMember.ts'
 import { RemoveComputerDialog } from './RemoveComputerDialog.tsx'
 import { Section } from './Section.tsx'
 import { TakeApprovingDialog } from './TakeApprovingDialog.tsx'
@@ -131,7 +132,7 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
   async function makeApproving({ deviceId, pc }: MemberDevice) {
     const isSure = await ask({
       title: `Make ${pc} the approving computer?`,
-      text: 'From then on you approve computers, remove them and change roles there, and this computer shows where to do it.',
+      text: `From then on you approve computers, remove them and change roles there, and this computer shows where to do it. ${pc} must still have ${isTeam ? library.name : 'your personal library'}: otherwise nobody can approve computers any more.`,
       confirmLabel: 'Make it the approving computer',
       harmful: false,
     })
@@ -144,7 +145,7 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
   async function makePrimary() {
     const isSure = await ask({
       title: `Hand the primary owner role to ${nameInText(name)}?`,
-      text: `From now on ${name} approves computers and manages members and settings. It happens straight away, and ${name} can hand it back.`,
+      text: `From now on ${name} approves computers and manages members and settings. It happens straight away, and ${name} can hand it back. ${name} must still have ${library.name}: otherwise nobody can approve computers any more.`,
       confirmLabel: 'Make primary owner',
       harmful: false,
     })
@@ -156,15 +157,23 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
   }
   async function remove() {
     const provider = PROVIDER_NAMES[providerOf(library.location ?? '')]
+    const active = managed.members.filter(({ removed }) => !removed)
+    const isNameLeft = membersNamed(active, name).length > 1
     const isSure = await ask({
       title: `Remove ${nameInText(name)} from ${nameInText(library.name)}?`,
-      text: `Their computers stop getting new changes straight away. Afterwards, also remove ${name} from the folder’s sharing in ${provider}.`,
+      text: `Their computers stop getting new changes straight away. ${
+        isNameLeft
+          ? `Another ${name} stays in ${library.name}: if that’s the same person, leave the folder’s sharing in ${provider} as it is.`
+          : `Afterwards, also remove ${name} from the folder’s sharing in ${provider}.`
+      }`,
       confirmLabel: `Remove ${name}`,
     })
     if (!isSure) return
     await signAct(
       () => apiClient.libraries.removeMember(library.id, memberId),
-      `${name} was removed. Notifications reminds you to remove them from the folder’s sharing too.`,
+      isNameLeft
+        ? `${name} was removed. Another ${name} is still in ${library.name}.`
+        : `${name} was removed. Notifications reminds you to remove them from the folder’s sharing too.`,
     )
   }
 

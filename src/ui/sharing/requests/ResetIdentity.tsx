@@ -4,7 +4,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { DialogButtons, DialogStep } from '../SharingDialog.tsx'
-import { suggestedMember } from './suggestedMember.ts'
+import { membersNamed, suggestedMember } from './suggestedMember.ts'
 
 interface ResetIdentityProps {
   library: string
@@ -23,8 +23,8 @@ interface ResetIdentityProps {
 export function ResetIdentity(props: ResetIdentityProps) {
   const { library, request, members, pickedId, onPick, code, first, running, onReset } = props
   const candidates = members.filter(({ removed, primary }) => !removed && !primary)
-  const picked = candidates.find(({ memberId }) => memberId === pickedId)
-  const member = picked ?? suggestedMember(candidates, request)
+  const chosenId = pickedId ?? suggestedMember(members, request)?.memberId
+  const member = candidates.find(({ memberId }) => memberId === chosenId)
   const name = member?.name
   return (
     <>
@@ -44,9 +44,18 @@ export function ResetIdentity(props: ResetIdentityProps) {
             id="reset-member"
             placeholder="Choose the member you spoke to"
             value={member?.memberId ?? ''}
-            options={candidates.map(({ memberId, name }) => ({ value: memberId, label: name }))}
+            options={candidates.map((each) => ({
+              value: each.memberId,
+              label: membersNamed(members, each.name).length > 1 ? withComputers(each) : each.name,
+            }))}
             onChange={onPick}
           />
+          {request?.outcome === 'reset' && (
+            <p className="text-caption text-text-3">
+              Not in this list any more? Decline, and ask them to join again with “No, I’m new
+              here”.
+            </p>
+          )}
         </div>
       )}
       <p className="text-text-3">
@@ -66,4 +75,9 @@ export function ResetIdentity(props: ResetIdentityProps) {
       </DialogButtons>
     </>
   )
+}
+
+function withComputers({ name, devices }: LibraryMember): string {
+  const pcs = devices.filter(({ revoked }) => !revoked).map(({ pc }) => pc)
+  return `${name} (${pcs.join(', ')})`
 }

@@ -1,15 +1,18 @@
 import type { LibraryMember, RequestView } from '../../../shared/schemas/sharing.ts'
-import { readingKey } from '../../../shared/text/readingKey.ts'
+import { readsTheSame } from '../../../shared/text/readingKey.ts'
 
-/** Who a request most likely comes from: whom it names, else who has the name that was typed. */
+/** Who a request most likely comes from: whom it names, else who alone has the name that was typed. */
 export function suggestedMember(
-  candidates: readonly LibraryMember[],
+  members: readonly LibraryMember[],
   request: Pick<RequestView, 'memberId' | 'givenName'> | undefined,
 ): LibraryMember | undefined {
-  const plain = (name: string) => readingKey(name.trim())
-  const given = plain(request?.givenName ?? '')
-  return (
-    candidates.find(({ memberId }) => memberId === request?.memberId) ??
-    candidates.find(({ name }) => given !== '' && plain(name) === given)
-  )
+  const named = members.find(({ memberId }) => memberId === request?.memberId)
+  if (named) return named
+  const [first, ...others] = membersNamed(members, request?.givenName ?? '')
+  return others.length === 0 ? first : undefined
+}
+
+/** Two people may have one name, and one person may have been let in twice. */
+export function membersNamed(members: readonly LibraryMember[], name: string): LibraryMember[] {
+  return members.filter((member) => readsTheSame(member.name.trim(), name.trim()))
 }
