@@ -53,11 +53,12 @@ export function getIdentityStatus(): IdentityStatus {
 
 /**
  * Makes the person's keys when something first needs them. Where sync isn't installed
- * nobody can make any: none are recorded then, so the next need still gets them.
+ * nobody can make any: none are recorded then, so the next need still gets them. `askedAnew`: a library of which the
+ * person says now that they have no keys for it elsewhere.
  */
-export function ensureIdentity(need: IdentityNeed, db: DatabaseSync = getDb()) {
+export function ensureIdentity(need: IdentityNeed, db: DatabaseSync = getDb(), askedAnew?: string) {
   const setup = syncHooks.identitySetup
-  if (!setup || (hasIdentity(db) && setup.hasPerson(db))) return
+  if (!setup || (hasIdentity(db) && setup.hasPerson(db, askedAnew))) return
   setup.create(need, db)
   recordIdentity(db, need, null)
 }

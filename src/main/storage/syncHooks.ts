@@ -9,8 +9,11 @@ import type { IdentityNeed } from '../../shared/items.ts'
 type IdentitySetup = {
   /** Makes the person's keys and recovery kit, inside the caller's transaction. */
   create: (need: IdentityNeed, db: DatabaseSync) => void
-  /** Whether somebody is behind an identity that was recorded: not who only asked to join and wasn't let in. */
-  hasPerson: (db: DatabaseSync) => boolean
+  /**
+   * Whether somebody is behind an identity that was recorded: not who only asked to join and wasn't let in. What the
+   * library `askedAnew` was asked before says nothing.
+   */
+  hasPerson: (db: DatabaseSync, askedAnew?: string) => boolean
 }
 
 type SyncHooks = {

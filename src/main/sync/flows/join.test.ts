@@ -294,6 +294,31 @@ test('who asked to join and was never let in can begin a library of their own', 
   assert.ok(takePendingKit())
 })
 
+test('who first gave another answer can say that they are new, unless their keys may still come', async (t) => {
+  const desk = await openTestFolders(t)
+  const [band, choir] = [await desk.share('Band'), await desk.share('Choir')].map(
+    ({ id, root }) => ({ id, asking: { location: root, invite: inviteLine(id) } }),
+  )
+  const bob = await openTestFolders(t)
+  await joinLibrary({ ...band.asking, alreadyMember: true })
+  await assert.rejects(joinLibrary({ ...choir.asking, alreadyMember: false }), {
+    code: 'KEYS_AWAITED',
+    message: /to join Band as another of yours/,
+  })
+  await joinLibrary({ ...band.asking, alreadyMember: true, lostEveryPc: true })
+  await joinLibrary({ ...band.asking, alreadyMember: true })
+  await joinLibrary({ ...band.asking, alreadyMember: false })
+  await joinLibrary({ ...choir.asking, alreadyMember: false })
+  const deviceId = heldDeviceId()!
+  desk.turnBack()
+  for (const { id } of [band, choir]) {
+    await syncLibrary(id)
+    await approveRequest(id, deviceId, { displayName: 'Bob', role: 'editor' })
+  }
+  bob.turnBack()
+  for (const { id } of [band, choir]) assert.equal((await syncLibrary(id))!.member, true)
+})
+
 function suppliedKit() {
   const { file, code } = takePendingKit()!
   return { file, code }

@@ -143,12 +143,13 @@ export function installSyncIdentitySetup() {
 }
 
 /** Keys of a person who has them elsewhere are never made here, as long as that may be so. */
-function hasPerson(db: DatabaseSync): boolean {
+function hasPerson(db: DatabaseSync, askedAnew?: string): boolean {
   const mayBeLetIn = ({
+    library_id: libraryId,
     head_version: head,
     pending_request: pending,
     member_id: member,
-  }: SyncRow) => head === 0 || pending !== null || member !== null
+  }: SyncRow) => libraryId !== askedAnew && (head === 0 || pending !== null || member !== null)
   return readPersonPublic() !== null || listSyncRows(db).some(mayBeLetIn)
 }
 
