@@ -219,6 +219,56 @@ test('a person’s own library on three computers', async (t) => {
   assert.deepEqual(await namesOn(laptop), ['alone', 'from before', 'the last'])
 })
 
+test('what somebody wrote where a library was before reaches its new place, also without their computer', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-moving-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const [ana, dan, ...evas] = await startPcs(t, ['Ana', 'Dan', 'Eva', 'Eva'])
+  const { id } = await ana.ask('POST /libraries', {}, { name: 'Letters' })
+  const [team, ofTeam] = [{ id }, { libraryId: id }]
+  let location = join(folder, 'Brindlewick - Letters')
+  await ana.ask('POST /libraries/:id/connect', team, { location, createFolder: true })
+  const { invite } = await ana.ask('GET /libraries/:id/invite', team)
+  const letIn = async (pc: Pc, displayName: string) => {
+    await pc.ask('POST /libraries/join', {}, { location, invite, alreadyMember: false })
+    await ana.ask('POST /libraries/:id/sync', team)
+    await ana.ask(APPROVE, { id, deviceId: await pc.deviceId() }, { displayName })
+  }
+  const textsOn = async (pc: Pc) => {
+    await pc.ask('POST /libraries/:id/sync', team)
+    return (await pc.ask('GET /blocks', ofTeam)).map(({ content }) => content).sort()
+  }
+  const untilAll = async (pcs: readonly Pc[], texts: readonly string[]) => {
+    for (const pc of pcs) await pc.until(async () => String(await textsOn(pc)) === String(texts))
+  }
+  const write = (pc: Pc, content: string) =>
+    pc.ask('POST /blocks', ofTeam, { type: 'Task', name: content, content, folderId: null })
+  await letIn(dan, 'Dan')
+  const letter = await write(ana, 'letter')
+  const old = await write(ana, 'old')
+
+  // It moves twice. Each time Eva goes on in the old place, and her computer breaks before she hears of the new one.
+  const texts: string[] = []
+  for (const [at, eva] of evas.entries()) {
+    await letIn(eva, 'Eva')
+    await untilAll([dan, eva], at === 0 ? ['letter', 'old'] : texts)
+    location = join(folder, `Place ${at}`)
+    await ana.ask('POST /libraries/:id/new-folder', team, { location })
+    await eva.ask('PATCH /blocks/:id', { id: letter.id }, { content: `letter ${at}` })
+    await write(eva, `new ${at}`)
+    if (at === 0) await eva.ask('DELETE /blocks/:id', { id: old.id })
+    texts.splice(
+      0,
+      texts.length,
+      `letter ${at}`,
+      ...evas.slice(0, at + 1).map((_, n) => `new ${n}`),
+    )
+    await untilAll([eva, dan], texts)
+    await eva.stop()
+    await dan.ask('POST /libraries/:id/folder', team, { location })
+    await untilAll([dan, ana], texts)
+  }
+})
+
 async function startPcs(t: TestContext, names: readonly string[]): Promise<Pc[]> {
   const pcs = await Promise.all(names.map((name) => Pc.start(name)))
   t.after(() => Promise.all(pcs.map((pc) => pc.stop())))

@@ -18,6 +18,7 @@ import { recordFileBytes, recordPath } from '../format/records.ts'
 import { type FolderLocation, LocationError } from '../host.ts'
 import { activeDeviceIds, findDevice, memberById } from '../members/record.ts'
 import { ownPage, ownPageNames } from '../pages/own/ownPages.ts'
+import { noteNewPlace } from '../pages/own/sendForDeparted.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { takeLeavesAlong } from '../records/leaves.ts'
@@ -64,7 +65,7 @@ export async function chooseFolderAgain(libraryId: string, location: string): Pr
       throw new SyncError(409, SYNC_MESSAGES.folderMismatch, 'FOLDER_MISMATCH')
     }
     await repeatRequest(ctx, folder)
-    switchFolder(ctx, location)
+    switchFolder(ctx, location, () => noteNewPlace(libraryId))
   })
   locationChanged()
   return statusAfterPass(libraryId)

@@ -1,4 +1,5 @@
 import { getDb } from '../../../storage/database.ts'
+import { deleteSetting, hasSetting, writeSetting } from '../../../storage/settingRows.ts'
 import { withTransaction } from '../../../storage/transactions.ts'
 import { resendFor } from '../../changes/items/outbox.ts'
 import { takeOverSplits } from '../../changes/moved/splitting.ts'
@@ -20,10 +21,11 @@ const sentFor = new Map<string, string>()
  * read them sends what they said. `files` are all of the folder's.
  */
 export function sendForDeparted(
-  { libraryId, device }: PassContext,
+  ctx: PassContext,
   { head, me }: ListView,
   files: readonly ListedFile[],
 ) {
+  const { libraryId, device } = ctx
   if (me.member.role === 'reader') return
   splitForDeparted(libraryId, device.deviceId, head)
   const devices = head.members.flatMap((member) => member.devices)
@@ -32,6 +34,7 @@ export function sendForDeparted(
   )
   const isApproving = approvingDeviceOf(head) === device.deviceId
   const havePages = files.flatMap(({ path }) => PAGE_FILE_RE.exec(path)?.[1] ?? [])
+  bringAlong(ctx, head, new Set(havePages))
   const present = new Set([...activeDeviceIds(head), ...havePages])
   const isGone = (id: string) => skipped.includes(id) || (isApproving && !present.has(id))
   const departed = devices
@@ -41,6 +44,31 @@ export function sendForDeparted(
   if (departed === '' || departed === sentFor.get(libraryId)) return
   withTransaction(getDb(), () => resendFor(getDb(), libraryId, isGone))
   sentFor.set(libraryId, departed)
+}
+
+/** Set from when a library's folder was chosen again until what the others wrote in the old one is in it, too. */
+const newPlaceSetting = (libraryId: string) => `internal:newPlace:${libraryId}`
+
+export function noteNewPlace(libraryId: string) {
+  writeSetting(newPlaceSetting(libraryId), true)
+}
+
+/**
+ * A computer that wrote on in the old place may never come to the new one: whoever has read that brings it along. Not
+ * for those that were removed meanwhile, or it would count again.
+ */
+function bringAlong(
+  { libraryId, device }: PassContext,
+  head: MemberListRecord,
+  havePages: ReadonlySet<string>,
+) {
+  // Until the files of whoever put the library there have arrived, others' may be on their way, too.
+  if (!havePages.has(approvingDeviceOf(head)!) || !hasSetting(newPlaceSetting(libraryId))) return
+  const missed = activeDeviceIds(head).filter((id) => id !== device.deviceId && !havePages.has(id))
+  withTransaction(getDb(), () => {
+    resendFor(getDb(), libraryId, (id) => missed.includes(id))
+    deleteSetting(newPlaceSetting(libraryId))
+  })
 }
 
 /**
