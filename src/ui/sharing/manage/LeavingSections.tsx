@@ -115,7 +115,8 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
       {heir ? (
         <p className="text-text-2">
           Only this computer can let people into {name} and remove them. To take {name} off here,
-          first make {heir} under Members.
+          first make {heir} under Members. Choose one that still has {name}. If none does, remove
+          them there first.
         </p>
       ) : (
         <SectionAction
