@@ -37,7 +37,7 @@ import {
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
 import { APP_FOLDER } from './appFolder.ts'
 import { startBackupScheduler, stopBackupScheduler } from './backup/schedule.ts'
-import { copyUnshared } from './bundles/copyUnshared.ts'
+import { copyDeleted } from './bundles/copyUnshared.ts'
 import { dataFolder } from './dataFolder.ts'
 import { installDiagnostics } from './diagnostics/diagnosticsFile.ts'
 import { logLibraryOpened } from './diagnostics/libraryOpened.ts'
@@ -183,7 +183,7 @@ async function serveLibrary(
       installSync({
         keystore,
         takesPreReleases: (version) => updatesIncludePrereleases(dataFolder(), version),
-        copyUnshared,
+        copyUnshared: copyDeleted,
       })
       running.hasSync = true
     }

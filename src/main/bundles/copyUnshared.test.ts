@@ -32,7 +32,7 @@ import { unsharedItems } from '../sync/pages/lostRights/unshared.ts'
 import { openTestFolder, TEAM } from '../sync/pages/testFolder.ts'
 import { syncLibrary } from '../sync/pass.ts'
 import { listIssues } from '../sync/store/issues.ts'
-import { copyUnshared, itemsThatStay, takeOffThisPc } from './copyUnshared.ts'
+import { copyDeleted, copyUnshared, itemsThatStay, takeOffThisPc } from './copyUnshared.ts'
 
 type Team = Awaited<ReturnType<typeof openTestFolder>>
 
@@ -97,7 +97,7 @@ test('who was removed takes along what is only here, with all that it needs', as
 
 test('a library that its new owner deletes leaves what nobody else had seen', async (t) => {
   const { dan, danPc, lib, put, sign, sync } = await openTestFolder(t)
-  installSyncHost({ ...syncHost(), copyUnshared })
+  installSyncHost({ ...syncHost(), copyUnshared: copyDeleted })
   const block = { type: 'Task', tags: [], folderId: null }
   const known = createBlock({ ...block, name: 'Known', content: 'before' }, TEAM)
   createBlock({ ...block, name: 'Untouched', content: 'x' }, TEAM)
@@ -108,8 +108,13 @@ test('a library that its new owner deletes leaves what nobody else had seen', as
     { type: 'transfer', memberId },
   ])
   await sync()
-  updateBlock(known.id, { content: 'after' }, TEAM)
   createBlock({ ...block, name: 'New', content: 'mine' }, TEAM)
+  // Somebody still saves while this computer takes its files out of the folder.
+  const { remove } = SharedFolder.prototype
+  t.mock.method(SharedFolder.prototype, 'remove', function (this: SharedFolder, path: string) {
+    updateBlock(known.id, { content: 'after' }, TEAM)
+    return remove.call(this, path)
+  })
   const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [{ type: 'close' }])
   put(recordPath(record), recordFileBytes(record))
   assert.equal(await syncLibrary(TEAM), null)
@@ -146,7 +151,6 @@ for (const [why, stopSharing] of Object.entries(waysNotToShare)) {
   test(`who ${why} keeps their changes when they take the library off`, async (t) => {
     let now = new Date('2031-01-09T12:00:00.000Z')
     const team = await openTestFolder(t, () => now)
-    installSyncHost({ ...syncHost(), copyUnshared })
     const block = { type: 'Task', tags: [], folderId: null, content: 'before' }
     const [changed] = ['Changed', 'Known'].map((name) => createBlock({ ...block, name }, TEAM))
     await team.sync()
@@ -329,6 +333,28 @@ test('a library that couldn’t leave has copied nothing, and leaves with the ne
   await Promise.allSettled([takeOffThisPc(TEAM), takeOffThisPc(TEAM)])
   assert.deepEqual([atHome(), getLibrary(TEAM)], [['New', 'closing', 'closing (Team)'], null])
 })
+
+for (const isSent of [false, true]) {
+  test(`what is saved in a library that is leaving comes home${isSent ? ', alone' : ''}`, async (t) => {
+    const { root, sync } = await openTestFolder(t)
+    const block = { type: 'Task', name: 'B', tags: [], folderId: null, content: '' }
+    const { id } = createBlock(block, TEAM)
+    if (isSent) await sync()
+    renameSync(root, `${root}-away`)
+    t.after(() => renameSync(`${root}-away`, root))
+    let saved = 0
+    const leaving = takeOffThisPc(TEAM)
+    while (saved < 50 && updateBlock(id, { content: `${saved + 1}` }, TEAM)) {
+      saved += 1
+      await null
+    }
+    await leaving
+    assert.deepEqual(
+      getBlocks().map(({ content }) => content),
+      [`${saved}`],
+    )
+  })
+}
 
 test('each time that a library leaves, its texts keep the variables that they have then', async (t) => {
   await openTestPc(t, [])

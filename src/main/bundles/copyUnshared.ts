@@ -10,7 +10,7 @@ import { capitalsKey, extractVariableNames } from '../../shared/text/variables.t
 import { skillVariableNames } from '../../shared/text/variableUsage.ts'
 import { readAttachment } from '../library/attachments.ts'
 import { nameNext, REMARKS } from '../library/idColumns.ts'
-import { removeLibrary, removeLibraryFromThisPc } from '../library/removeLibrary.ts'
+import { type Leave, removeLibraryFromThisPc } from '../library/removeLibrary.ts'
 import { getVariables } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { UNREADABLE } from '../storage/encryption.ts'
@@ -35,20 +35,39 @@ const copying = new Map<string, Promise<ImportSummary>>()
 /** Ends with the last copies. Those of two libraries at once wouldn't know of each other's names. */
 let queue: Promise<unknown> = Promise.resolve()
 
-export function copyUnshared(
+/** Whoever asks again meanwhile gets the same copies, not others beside them. */
+export function copyUnshared(libraryId: string): Promise<ImportSummary> {
+  return (
+    copying.get(libraryId) ??
+    copyInTurn(libraryId, unsharedItems(libraryId), () => noteCopied(libraryId))
+  )
+}
+
+/** From a library that was deleted for everyone, and leaves in the same write. */
+export function copyDeleted(
   libraryId: string,
-  chain?: readonly MemberListRecord[],
-): Promise<ImportSummary> {
-  return copyOnce(libraryId, unsharedItems(libraryId, chain), () => noteCopied(libraryId, chain))
+  chain: readonly MemberListRecord[],
+  leave: Leave,
+): Promise<boolean> {
+  const find = () => unsharedItems(libraryId, chain)
+  return copyAndLeave(libraryId, find, function* (db) {
+    noteCopied(libraryId, chain)
+    yield* leave(db)
+  })
 }
 
 /** Everybody else keeps it. What they don't have yet of this computer's goes into the personal library. */
-export async function takeOffThisPc(libraryId: string) {
+export function takeOffThisPc(libraryId: string): Promise<void> {
+  const find = () => (libraryId === PERSONAL_LIBRARY_ID ? [] : itemsThatStay(libraryId))
+  return removeLibraryFromThisPc(libraryId, (leave) => copyAndLeave(libraryId, find, leave))
+}
+
+/** Both or neither: the next try would copy all of it again. False, and neither, if there is nothing to copy. */
+async function copyAndLeave(libraryId: string, find: () => UnsharedItem[], leave: Leave) {
   while (copying.has(libraryId)) await copying.get(libraryId)!.catch(() => {})
-  const items = libraryId === PERSONAL_LIBRARY_ID ? [] : itemsThatStay(libraryId)
-  if (items.length === 0) return removeLibraryFromThisPc(libraryId)
-  // Both or neither: the next try would copy all of it again.
-  await copyOnce(libraryId, items, (db) => removeLibrary(db, libraryId))
+  const items = find()
+  if (items.length > 0) await copyInTurn(libraryId, items, leave)
+  return items.length > 0
 }
 
 /** What goes home before a library leaves this computer: also what the person's remarks at home are about. */
@@ -80,11 +99,8 @@ function itemsRemarkedAtHome(libraryId: string): UnsharedItem[] {
     .all({ home: PERSONAL_LIBRARY_ID, library: libraryId }) as UnsharedItem[]
 }
 
-/** Whoever asks again meanwhile gets the same copies, not others beside them. */
-function copyOnce(...args: Parameters<typeof copyItems>): Promise<ImportSummary> {
+function copyInTurn(...args: Parameters<typeof copyItems>): Promise<ImportSummary> {
   const [libraryId] = args
-  const known = copying.get(libraryId)
-  if (known) return known
   const copies = queue.then(() => copyItems(...args)).finally(() => copying.delete(libraryId))
   copying.set(libraryId, copies)
   queue = copies.catch(() => {})

@@ -16,7 +16,7 @@ import { createPrompt, getPrompts, updatePrompt } from './prompts/prompts.ts'
 import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { resolvePromptText } from './prompts/resolve.ts'
 import { purgeDeletedItems } from './recentlyDeleted.ts'
-import { removeLibrary, removeLibraryFromThisPc } from './removeLibrary.ts'
+import { removeLibraryFromThisPc } from './removeLibrary.ts'
 import { createVariable } from './variables/variables.ts'
 
 /** The others hold what a team's library may have, too. */
@@ -54,7 +54,10 @@ test('a reader takes a team library off this computer, without a trace or a word
   assert.deepEqual(tablesWithout(library.id), PERSONAL_TABLES, 'the test needs a row in each')
 
   // As a large one goes, while others have their turn.
-  await writeWhole(true, (db) => removeLibrary(db, library.id))
+  await removeLibraryFromThisPc(library.id, async (leave) => {
+    await writeWhole(true, leave)
+    return true
+  })
   assert.equal(getLibrary(library.id), null)
   const [own, ...others] = getPrompts()
   assert.deepEqual([own?.id, others], [personal.id, []])

@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
-import { isSmallLibrary } from '../storage/database.ts'
+import { getDb, isSmallLibrary } from '../storage/database.ts'
 import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../storage/libraries.ts'
 import { writeWhole } from '../storage/longTransaction.ts'
 import { SYNC_STATE_TABLES } from '../storage/schema/syncTables.ts'
@@ -21,26 +21,57 @@ const CONTENT_TABLES = [
   'prompt_file_versions',
 ]
 
+/** Takes a library away inside a write. */
+export type Leave = (db: DatabaseSync) => Steps<void>
+
+/** Somebody has saved something in a library that was about to leave. */
+class ChangedMeanwhileError extends Error {}
+
 /**
  * Takes a team library off this computer. Nothing of it is shared, so it stays as it is for
  * everybody else, and any member may do it. One's own prompts keep the texts that they have of it.
+ *
+ * `copyHome` copies what nobody else has. If there is anything, it has the library `leave` in the same write, and
+ * gives true. Whoever saves something in the library meanwhile has all of this begin anew. `note` is written with it.
  */
-export function removeLibraryFromThisPc(libraryId: string): Promise<void> {
-  return writeWhole(!isSmallLibrary(), (db) => removeLibrary(db, libraryId))
-}
-
-/** The same as a part of another write. */
-export function* removeLibrary(db: DatabaseSync, libraryId: string): Steps<void> {
-  if (requireLibrary(db, libraryId).kind === 'personal') {
-    throw new LibraryRuleError(409, LIBRARY_MESSAGES.personalNotDeletable, 'PERSONAL_LIBRARY')
+export async function removeLibraryFromThisPc(
+  libraryId: string,
+  copyHome?: (leave: Leave) => Promise<unknown>,
+  note?: (db: DatabaseSync) => void,
+) {
+  for (;;) {
+    const last = lastUnsent(getDb(), libraryId)
+    const leave = function* (db: DatabaseSync) {
+      if (lastUnsent(db, libraryId) > last) throw new ChangedMeanwhileError()
+      note?.(db)
+      yield* removeLibrary(db, libraryId)
+    }
+    try {
+      if ((await copyHome?.(leave)) !== true) await writeWhole(!isSmallLibrary(), leave)
+      return
+    } catch (error) {
+      if (!(error instanceof ChangedMeanwhileError)) throw error
+    }
   }
-  yield* keepTextsOf(db, libraryId)
-  yield* removeRows(db, libraryId)
 }
 
 /** The same for one that couldn't be joined after all: nothing of it was in use. */
 export function dropLibrary(libraryId: string): Promise<void> {
   return writeWhole(!isSmallLibrary(), (db) => removeRows(db, libraryId))
+}
+
+/** Each change has a higher number than those before it. */
+function lastUnsent(db: DatabaseSync, libraryId: string): number {
+  const row = db.prepare('SELECT max(id) AS last FROM sync_outbox WHERE library_id = ?')
+  return Number(row.get(libraryId)?.last ?? 0)
+}
+
+function* removeLibrary(db: DatabaseSync, libraryId: string): Steps<void> {
+  if (requireLibrary(db, libraryId).kind === 'personal') {
+    throw new LibraryRuleError(409, LIBRARY_MESSAGES.personalNotDeletable, 'PERSONAL_LIBRARY')
+  }
+  yield* keepTextsOf(db, libraryId)
+  yield* removeRows(db, libraryId)
 }
 
 function* removeRows(db: DatabaseSync, libraryId: string): Steps<void> {

@@ -1,6 +1,7 @@
 /** What sync is given by the program around it, once, before the database opens. */
 
 import type { Keystore } from '../../platform/keystore.ts'
+import type { Leave } from '../library/removeLibrary.ts'
 import type { MemberListRecord } from './format/records.ts'
 
 export type SyncHost = {
@@ -10,8 +11,15 @@ export type SyncHost = {
   openFolder: (root: string) => FolderLocation
   /** Whether updates of this version may be pre-releases. */
   takesPreReleases: (appVersion: string) => boolean
-  /** Into the person's own library: what nobody else has of this one, by its member list. */
-  copyUnshared: (libraryId: string, chain: readonly MemberListRecord[]) => Promise<unknown>
+  /**
+   * Into the person's own library: what nobody else has of this one, by its member list. If there is anything,
+   * the library leaves in the same write, and this gives true.
+   */
+  copyUnshared: (
+    libraryId: string,
+    chain: readonly MemberListRecord[],
+    leave: Leave,
+  ) => Promise<unknown>
 }
 
 /** The files of one shared folder. Each call may fail with a `LocationError`. */

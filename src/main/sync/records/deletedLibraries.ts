@@ -1,8 +1,8 @@
 /** Libraries that were deleted for everyone: how each computer takes them off, and remembers them a while. */
 
-import { removeLibrary } from '../../library/removeLibrary.ts'
-import { getDb, isSmallLibrary } from '../../storage/database.ts'
-import { writeWhole } from '../../storage/longTransaction.ts'
+import type { DatabaseSync } from 'node:sqlite'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
+import { getDb } from '../../storage/database.ts'
 import { removeFromFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -14,7 +14,7 @@ import {
   TMP_DIR,
   VOUCHERS_DIR,
 } from '../format/layout.ts'
-import { LocationError } from '../host.ts'
+import { LocationError, syncHost } from '../host.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const DELETED_NOTICE_DAYS = 30
@@ -46,9 +46,9 @@ export async function takeOffDeletedLibrary(
   ctx: PassContext,
   { deletedBy, byMe }: Pick<DeletedLibrary, 'deletedBy' | 'byMe'>,
 ) {
-  const { libraryId, library, now } = ctx
+  const { libraryId, library, now, chain } = ctx
   if (!byMe) await removeOwnFiles(ctx)
-  await writeWhole(!isSmallLibrary(), function* (db) {
+  const note = (db: DatabaseSync) => {
     db.prepare('DELETE FROM deleted_libraries WHERE deleted_at < ?').run(noticedSince(now()))
     db.prepare(`
       INSERT OR REPLACE INTO deleted_libraries
@@ -60,8 +60,13 @@ export async function takeOffDeletedLibrary(
       byMe ? 1 : 0,
       now().toISOString(),
     )
-    yield* removeLibrary(db, libraryId)
-  })
+  }
+  // What others have deleted on purpose goes. They never saw what is only here.
+  await removeLibraryFromThisPc(
+    libraryId,
+    async (leave) => !byMe && syncHost().copyUnshared(libraryId, chain, leave),
+    note,
+  )
   locationChanged()
 }
 

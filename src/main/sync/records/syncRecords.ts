@@ -22,7 +22,6 @@ import { openEpochKeys } from '../members/epochKeys.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
 import { memberById } from '../members/record.ts'
-import { copyHome } from '../pages/lostRights/unshared.ts'
 import { cachedTags, cacheTag } from '../pages/others/pageTags.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { heldPersonId } from '../store/personKeys.ts'
@@ -82,8 +81,7 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   })
   const head = advance.chain.at(-1)
   if (head?.closed) {
-    // What others have deleted on purpose goes. They never saw what is only here.
-    await copyHome(libraryId, advance.chain)
+    ctx.chain = advance.chain
     notes.deletedBy = primaryOwnerName(ctx, advance.chain, head)
     return
   }

@@ -6,7 +6,6 @@
 import { getDb } from '../../../storage/database.ts'
 import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
 import type { MemberListRecord } from '../../format/records.ts'
-import { syncHost } from '../../host.ts'
 import { boundaryOf } from '../../members/authority.ts'
 import type { ListedDevice } from '../../members/record.ts'
 import { isOwnDeviceId } from '../../store/deviceId.ts'
@@ -82,14 +81,6 @@ export function unsharedItems(
       from,
       skipped,
     }) as UnsharedItem[]
-}
-
-/** Into the person's own library, before this one leaves the computer. */
-export async function copyHome(
-  libraryId: string,
-  chain: readonly MemberListRecord[] = loadChain(libraryId),
-) {
-  if (unsharedItems(libraryId, chain).length > 0) await syncHost().copyUnshared(libraryId, chain)
 }
 
 /** Being removed once more, after coming back, is another matter. */
