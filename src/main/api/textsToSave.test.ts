@@ -146,12 +146,15 @@ test('a Skill’s file is what was sent, and so is the code in texts for people'
   assert.deepEqual((await read()).files, files)
 
   const said = 'Look at *.md, 2*3 and A&B.'
-  const forPeople = ['README.MD', 'a.markdown', 'b.txt'].map((path) => ({ path, text: content }))
+  const listed = '1. One\n\n    - '
+  const forPeople = ['README.MD', 'a.markdown', 'b.txt'].map((path) => {
+    return { path, text: listed + content }
+  })
   const letter = { skillMd: `---\nname: c\ndescription: d\n---\n\n${content}`, files: forPeople }
   const { body: other } = await call<{ id: string }>('mcp', 'POST /skills', letter)
   const { body: stored } = await call<StoredSkill>('mcp', `GET /skills/${other.id}`)
   assert.ok(stored.skillMd.endsWith(`${said}\n`))
-  for (const { text } of stored.files) assert.equal(text, said)
+  for (const { text } of stored.files) assert.equal(text, listed + said)
 })
 
 test('an AI app’s tags are trimmed and there once, in its new blocks too', async (t) => {

@@ -109,8 +109,14 @@ function codeIn(text: string): Span[] {
   const lines = (text: string) => text.split('\n').map((line) => line.replace(/^[\s>]+/, ''))
   const spans: Span[] = findFences(text, lines).filter(({ isClosed }) => isClosed)
   let start = 0
+  let isInList = false
   for (const part of text.split(/((?<=\n)[ \t\r]*\n)/)) {
-    const verbatim = part.trim() === '' ? [] : Object.values(verbatimParts(part, false)).flat()
+    if (/^ {0,3}\S/.test(part)) isInList = LIST_ITEM.test(part)
+    // What an item of a list goes on with is indented, too: its code is further in.
+    const seen = isInList
+      ? part.replace(/^(?: {4,5}|\t)(?=\S)/, (indent) => `x${indent.slice(1)}`)
+      : part
+    const verbatim = part.trim() === '' ? [] : Object.values(verbatimParts(seen, false)).flat()
     for (const span of verbatim) {
       spans.push({ start: start + span.start, end: start + span.end })
     }
@@ -119,6 +125,7 @@ function codeIn(text: string): Span[] {
   return joinSpans(spans)
 }
 
+const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/m
 const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
 const OPENING = /^["'“‘«([*_]+(?=.)/
 /** Its semicolon belongs to it. */
