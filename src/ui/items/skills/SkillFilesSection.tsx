@@ -52,8 +52,7 @@ export const SkillFilesSection = memo(
     useForgottenText(fileKey(skillId))
 
     function finish(file: SkillFileDraft) {
-      // The form may have begun anew meanwhile, with other keys.
-      const index = files.findIndex(({ key, id }) => key === file.key || (id && id === file.id))
+      const index = files.findIndex(({ key }) => key === file.key)
       onChange(index === -1 ? [...files, file] : files.with(index, file))
       if (index === -1) announce(`${file.path} added`)
     }

@@ -102,6 +102,18 @@ function newFile(path: string) {
   }
 }
 
+/** The same file as it is now: a form that has begun anew since has other keys, and perhaps saved it. */
+export function currentFile(
+  files: readonly SkillFileDraft[],
+  { key, id, path }: SkillFileDraft,
+): SkillFileDraft | undefined {
+  return (
+    files.find((file) => file.key === key) ??
+    files.find((file) => id !== null && file.id === id) ??
+    files.find((file) => file.path === path)
+  )
+}
+
 export function linkedDocumentName({ linkedName }: SkillFileDraft): string {
   return linkedName ?? 'A document that is no longer in your library'
 }
