@@ -57,7 +57,7 @@ export interface Build {
   isBehind: boolean
   composition: History<Composition>
   // Beside the history and emptied only with it: what undo brings back finds its text again.
-  // What isn't on the canvas is neither saved nor a change.
+  // What isn't on the canvas is neither saved nor, in a stored item, a change.
   /** By instance id. */
   newBlockDrafts: ReadonlyMap<string, NewBlockDraft>
   /** Changes to blocks of this prompt alone, by block id; they are saved with the prompt. */

@@ -65,6 +65,12 @@ const newSet = () => newBuild({ kind: 'set' })
 const addTone = does.addReference('tone', PLAIN)
 const addDraft = does.addEmbeddedBlock('Role', PLAIN)
 const edit = { name: 'Own', type: 'Task', content: 'New words', tags: [] }
+const addWritten: BuildChange = (build) =>
+  after(
+    build,
+    addDraft,
+    onCard(0, (id) => does.changeNewBlock(id, edit)),
+  )
 
 for (const [what, start, changes, expected] of [
   ['a new prompt', newPrompt(), [], false],
@@ -77,6 +83,21 @@ for (const [what, start, changes, expected] of [
   ],
   ['a new prompt with a blank name', newPrompt(), [type({ promptName: '  ' })], false],
   ['a new prompt with a tag', newPrompt(), [does.setTags(['a'])], true],
+  ['a new prompt whose cards were cleared', newPrompt(), [addTone, does.clearCanvas()], false],
+  ['a new prompt whose text was cleared', newPrompt(), [addWritten, does.clearCanvas()], true],
+  ['a new prompt whose text was undone', newPrompt(), [addWritten, does.undoCanvas], true],
+  [
+    'a new set in place of a written text',
+    newPrompt(),
+    [addWritten, does.switchAcrossPromptSet('set')],
+    true,
+  ],
+  [
+    'a prompt whose new text was taken out',
+    buildOf(letter),
+    [addDraft, onCard(2, (id) => does.changeNewBlock(id, edit)), onCard(2, does.removeEntry)],
+    false,
+  ],
   ['a new set with a step', newSet(), [does.addStep('read', STEP)], true],
   ['blocks code from elsewhere', newBuild({ code: '{}' }), [], true],
   ['a prompt just opened', buildOf(letter), [], false],

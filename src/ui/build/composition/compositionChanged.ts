@@ -11,7 +11,7 @@ export function compositionChanged(build: Build, categories: readonly string[]):
   const { entries, tags } = composition.state
   if (isSet(build)) {
     if (activePrompt) return differsFromSet(build, activePrompt)
-    return entries.length > 0 || tags.length > 0 || promptName.trim() !== ''
+    return entries.length > 0 || tags.length > 0 || promptName.trim() !== '' || hasLeftText(build)
   }
 
   const hasTypedCode = build.codeEditText !== null && build.codeEditText !== build.codeEditSnapshot
@@ -25,7 +25,15 @@ export function compositionChanged(build: Build, categories: readonly string[]):
     tags.length > 0 ||
     promptName.trim() !== '' ||
     (buildKind === 'skill' && description.trim() !== '') ||
-    skillValuesDirty(skill, undefined)
+    skillValuesDirty(skill, undefined) ||
+    hasLeftText(build)
+  )
+}
+
+/** Of a new item: a text that was written in a block is only a step of undo or redo away. */
+function hasLeftText({ composition: { past, future }, newBlockDrafts }: Build): boolean {
+  return [...past, ...future].some(({ entries }) =>
+    entries.some(({ instanceId }) => newBlockDrafts.get(instanceId)?.content.trim()),
   )
 }
 
