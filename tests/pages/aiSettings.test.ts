@@ -117,6 +117,7 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await reset.click()
   await page.getByText('Reset to the built-in text.').waitFor()
   assert.notEqual(await text.inputValue(), 'Half typed')
+  await text.press('x')
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByText('Your text is back.').waitFor()
   assert.equal(await text.inputValue(), 'Half typed')

@@ -48,7 +48,7 @@ export function useTextSave<Stored, Typed>(
   const bringBack = () =>
     run(async () => {
       await onSave(stored)
-      setTyped((now) => now ?? typed)
+      setTyped(typed)
       setUndo(null)
       return 'Your text is back.'
     })
