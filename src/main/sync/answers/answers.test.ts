@@ -18,6 +18,7 @@ import { discardDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, clearPassedIssues, listIssues, raiseIssue } from '../store/issues.ts'
 import { updateSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { getAuthorDirectory } from './authors.ts'
 import {
   deletedLibraryNotifications,
@@ -131,7 +132,9 @@ test('the bell has one notice for each kind, and one for all folders that are aw
   const { share } = await openTestFolders(t)
   const ids = [(await share('A')).id, (await share('B')).id]
   for (const key of ['1', '2', '3', '4', '5']) {
-    raiseIssue(ids[0], 'words-replaced', key, `words ${key}`)
+    const lost = { what: 'value', item: 'Tone', words: `It was: ${key}` }
+    const sentence = key === '1' ? SYNC_MESSAGES.choiceReplaced : SYNC_MESSAGES.wordsReplaced
+    raiseIssue(ids[0], 'words-replaced', key, sentence(lost))
     raiseIssue(ids[0], 'pc-left', key, `computer ${key}`)
     raiseIssue(ids[0], 'join-request', key, `request ${key}`, 'new-member')
   }
@@ -139,7 +142,9 @@ test('the bell has one notice for each kind, and one for all folders that are aw
   const items = libraryNotifications()
   const messages = (code: string) =>
     items.filter((item) => item.code === code).map(({ message }) => message)
-  assert.deepEqual(messages('words-replaced'), ['words 1\nwords 2\nwords 3\nwords 4\nwords 5'])
+  assert.equal(messages('words-replaced')[0]?.match(/“Tone”/g)?.length, 4)
+  const words = items.find(({ code }) => code === 'words-replaced')?.data.words
+  assert.equal(words, 'It was: 1\nIt was: 2\nIt was: 3\nIt was: 4\nIt was: 5')
   assert.deepEqual(messages('pc-left'), ['computer 1\ncomputer 2\ncomputer 3\nAnd 2 more.'])
   assert.equal(messages('join-request').length, 5)
   assert.equal(messages('offline').length, 1)

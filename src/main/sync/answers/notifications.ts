@@ -8,7 +8,7 @@ import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
 import { hasLeftCopies } from '../pages/lostRights/unshared.ts'
 import { listDeletedLibraries } from '../records/deletedLibraries.ts'
 import { issueNotice, needsOwnAnswer } from '../texts/issues.ts'
-import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { ownWords, SYNC_MESSAGES } from '../texts/messages.ts'
 import { getAuthorDirectory } from './authors.ts'
 import { type Edit, simultaneousEdits } from './simultaneousEdits.ts'
 import { getSyncStatus, syncedLibraryIds } from './syncStatus.ts'
@@ -41,7 +41,11 @@ export function libraryNotifications(): NotificationItem[] {
           libraryId,
           libraryName,
           createdAt: since,
-          data: { key, detail: detail ?? '' },
+          data: {
+            key,
+            detail: detail ?? '',
+            ...(code === 'words-replaced' && { words: ownWords(message) }),
+          },
           ...notice,
         }
       })
@@ -58,11 +62,13 @@ function asOne(items: readonly NotificationItem[]): NotificationItem {
   const newest = items.reduce((a, b) => (b.createdAt > a.createdAt ? b : a))
   const messages = [...new Set(items.map(({ message }) => message))]
   // Elsewhere, the words that lost are nowhere.
-  const most = newest.code === 'words-replaced' ? messages.length : FIRST_MESSAGES
+  const areOwnWords = newest.code === 'words-replaced'
+  const most = areOwnWords ? messages.length : FIRST_MESSAGES
   const more = messages.length - most
   const told = [...messages.slice(0, most), ...(more > 0 ? [`And ${more} more.`] : [])]
   const keys = items.map(({ data }) => data.key)
-  return { ...newest, message: told.join('\n'), data: { ...newest.data, keys } }
+  const words = areOwnWords && { words: messages.map(ownWords).join('\n') }
+  return { ...newest, message: told.join('\n'), data: { ...newest.data, keys, ...words } }
 }
 
 const FIRST_MESSAGES = 3

@@ -167,7 +167,7 @@ const ISSUES = {
     notice: action('Changed on two computers at once', 'sync-problems', [
       dismiss('OK'),
       // The replaced words are nowhere else.
-      { intent: 'copy-message', label: 'Copy' },
+      { intent: 'copy-words', label: 'Copy' },
     ]),
   },
   'same-name': {

@@ -295,6 +295,11 @@ export const SYNC_MESSAGES = {
     'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
 } as const
 
+/** What the person had written, out of a message that something newer has replaced it. */
+export function ownWords(message: string): string {
+  return message.replace(/^.*?(?: counts\. Yours| on another one\. It) was: /s, '')
+}
+
 function removedThere(pcs: readonly string[]): string {
   return pcs.length === 0 ? 'has removed no computer' : `has removed ${listWords(pcs)}`
 }

@@ -56,9 +56,9 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
         return inLibrary((id) =>
           Promise.all(keys.map((one) => apiClient.libraries.dismissIssue(id, code, one))),
         )
-      case 'copy-message':
+      case 'copy-words':
         return async () => {
-          await navigator.clipboard.writeText(item.message)
+          await navigator.clipboard.writeText(String(item.data.words))
           return 'copied'
         }
       case 'sync-now':
