@@ -5,6 +5,7 @@ import type { ListedBlock } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const messageBox = (page: Page) => page.getByRole('textbox', { name: 'Message' })
@@ -367,6 +368,15 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByRole('button', { name: 'Cancel' }).click()
   await button(page, 'Bring it back').click()
   assert.equal(await panel.getByLabel('topic').inputValue(), '*bikes*')
+  // Also where the form is open again, once what stands there is settled.
+  await panel.getByRole('button', { name: 'Cancel' }).click()
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await panel.getByLabel('topic').fill('x')
+  await button(page, 'Bring it back').click()
+  await button(page, 'Discard Values').click()
+  const isBack = async () => assert.equal(await panel.getByLabel('topic').inputValue(), '*bikes*')
+  await t.waitFor(isBack, { timeout: PATIENCE_MS })
+  assert.equal(await button(page, 'Bring it back').count(), 0)
   await panel.getByLabel('Search', { exact: true }).fill('')
   await panel.getByRole('option', { name: 'Letter' }).click()
   await panel.getByText('Dear').waitFor()

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Locator } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 import { showsBriefly } from '../support/showsBriefly.ts'
 
 test('what Escape takes away comes back with one click, until the screen is left', async (t) => {
@@ -105,6 +107,8 @@ test('values that were typed for a text come back as well', async (t) => {
   })
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const value = (name: string) => page.getByRole('textbox', { name, exact: true })
+  const holds = (field: Locator, text: string) =>
+    t.waitFor(async () => assert.equal(await field.inputValue(), text), { timeout: PATIENCE_MS })
   await button('Prompts').click()
   for (const [name, copy] of [
     ['Mail', 'Copy to Clipboard'],
@@ -149,9 +153,22 @@ test('values that were typed for a text come back as well', async (t) => {
       assert.equal(await written.inputValue(), 'Well said')
     }
     await button('Cancel').click()
+    // No dialog covers the offer: the form may be open again.
+    if (add === 'Add result') await button(add).click()
     await bringBack.click()
-    assert.equal(await written.inputValue(), 'Well said')
+    await holds(written, 'Well said')
     await button('Cancel').click()
+    if (add === 'Add result') {
+      await button(add).click()
+      await written.fill('Another')
+      await bringBack.click()
+      await button('Keep Editing').click()
+      assert.equal(await written.inputValue(), 'Another')
+      await bringBack.click()
+      await button('Discard Result').click()
+      await holds(written, 'Well said')
+      await button('Cancel').click()
+    }
     await button('Report').click()
     await page.getByRole('heading', { name: 'Report' }).waitFor()
     await bringBack.click()

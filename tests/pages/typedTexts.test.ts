@@ -41,7 +41,7 @@ async function openMortalApp(t: TestContext, prepare?: NonNullable<AppOptions['p
     },
     async files(id: string) {
       const { request } = app.backEnd
-      return (await request<object[]>('renderer', 'GET', `/prompts/${id}/files`)).body
+      return (await request<{ bytes: number }[]>('renderer', 'GET', `/prompts/${id}/files`)).body
     },
     /** Gives the page of the next start; `meanwhile` runs before that opens. */
     async killAndStart(meanwhile?: NonNullable<AppOptions['prepare']>) {
@@ -187,6 +187,19 @@ test('a form inside another comes back after it', async (t) => {
   await app.untilKept()
   const skill = (await app.items<Prompt>('prompts')).find(({ name }) => name === 'Fitting')!
   assert.equal((await app.files(skill.id)).length, 3)
+
+  // The Skill is stored by now, and its files are read anew.
+  await button(page, 'Edit Skill').click()
+  await button(page, 'Edit bell.md').click()
+  await field(page, 'File text').fill('Louder.')
+  await app.untilKept('Louder.')
+  page = await app.killAndStart()
+  await offered(page, 'Your file')
+  await bringBack(page).click()
+  await button(page, 'Done').click()
+  await page.keyboard.press('Control+s')
+  await app.untilKept()
+  assert.deepEqual((await app.files(skill.id)).map(({ bytes }) => bytes).sort(), [12, 13, 7])
 })
 
 test('a text meets what others have made of its item meanwhile', async (t) => {
@@ -263,24 +276,118 @@ test('a locked application reads nothing of it before it is unlocked', async (t)
   await offered(page, '“Tone”')
 })
 
-test('what was declined or discarded is never offered again; leaving its screen is neither', async (t) => {
+test('what somebody has closed is offered on its screen, and once more after the next start', async (t) => {
   const app = await openMortalApp(t, addTone)
-  await editTone(app.page(), 'Be kind.')
-  await app.page().keyboard.press('Escape')
-  await offered(app.page(), '“Tone”')
-  await button(app.page(), 'Home').click()
-  await bringBack(app.page()).waitFor({ state: 'detached' })
-  await app.untilKept('Be kind.')
-  let page = await app.killAndStart()
-  await offered(page, '“Tone”')
-  // Closed once more, it is still one.
-  await editTone(page, 'Be calmer.')
-  await page.keyboard.press('Escape')
+  const closeTone = async (page: Page, text: string) => {
+    await editTone(page, text)
+    await page.keyboard.press('Escape')
+    await offered(page, '“Tone”')
+  }
+  let page = app.page()
+  await closeTone(page, 'An hour of work.')
+  await closeTone(page, 'x')
+  await button(page, '1 more').waitFor()
   await button(page, 'Home').click()
   await bringBack(page).waitFor({ state: 'detached' })
-  await app.untilKept('Be calmer.', 'closedAt')
+  await app.untilKept('An hour of work.')
+
   page = await app.killAndStart()
   await offered(page, '“Tone”')
+  await button(page, 'Explorer').click()
+  await button(page, 'Blocks').click()
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  await button(page, '1 more').click()
+  await page.getByRole('menuitem', { name: '“Tone”' }).click()
+  await field(page, 'Text').getByText('An hour of work.').waitFor()
+  await page.keyboard.press('Escape')
+  await button(page, '1 more').waitFor()
+  await app.untilKept('An hour of work.', 'closedIn')
+
+  // The letter was offered twice by now, the other text is closed anew.
+  page = await app.killAndStart()
+  await offered(page, '“Tone”')
+  assert.equal(await button(page, '1 more').count(), 0)
+  await button(page, 'Blocks').click()
+  await button(page, 'Home').click()
+  await bringBack(page).waitFor({ state: 'detached' })
+  await app.untilKept()
+
+  // Saving the item ends it, too, but a new one has nothing to do with another.
+  await closeTone(page, 'Stray.')
+  await button(page, 'New block').click()
+  await field(page, 'Text').fill('Be brief.')
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await field(page, 'Expected output').fill('First.')
+  await button(page, 'Cancel').last().click()
+  await button(page, 'Add result').click()
+  await field(page, 'Expected output').fill('Second.')
+  await button(page, 'Cancel').last().click()
+  await field(page, 'Name').fill('Style')
+  await page.keyboard.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  await editTone(page, 'Be calmer.')
+  await page.keyboard.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  await button(page, 'Add comment').click()
+  await field(page, 'Comment').fill('Third.')
+  await button(page, 'Cancel').click()
+  await app.untilKept('First.', 'Second.', 'Third.')
+  page = await app.killAndStart()
+  await offered(page, 'Your comment')
+  await button(page, '2 more').click()
+  await page.getByRole('menuitem', { name: 'Dismiss all' }).click()
+  await app.untilKept()
+})
+
+test('a text whose file went with the program says so', async (t) => {
+  const app = await openMortalApp(t, addTone)
+  let page = app.page()
+  const addResult = async (text: string, name: string) => {
+    await button(page, 'Add result').click()
+    await field(page, 'Expected output').fill(text)
+    await field(page, 'AI Tool').fill('Any')
+    await field(page, 'Model').fill('One')
+    await attach(name)
+  }
+  const attach = (name: string) =>
+    page
+      .locator('input[type=file]')
+      .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('Long answer') })
+  await button(page, 'Blocks').click()
+  await button(page, 'New block').click()
+  await field(page, 'Name').fill('Style')
+  await field(page, 'Text').fill('Be brief.')
+  await button(page, 'Expected Output').click()
+  await addResult('Yes.', 'yes.txt')
+  await field(page, 'Model').press('Enter')
+  await page.getByRole('link', { name: 'yes.txt (11 B)' }).waitFor()
+  await addResult('No.', 'no.txt')
+  await app.untilKept('yes.txt', 'no.txt')
+
+  page = await app.killAndStart()
+  await bringBack(page).click()
+  await page.getByText('“yes.txt” wasn’t kept when Brindlewick closed.').waitFor()
+  await bringBack(page).click()
+  const lost = page.getByText('“no.txt” wasn’t kept when Brindlewick closed. Attach it again.')
+  await lost.waitFor()
+  await attach('no.txt')
+  await lost.waitFor({ state: 'detached' })
+  await field(page, 'Model').press('Enter')
+  await page.getByRole('link', { name: 'no.txt (11 B)' }).waitFor()
+  await button(page, 'Save').click()
+  await button(page, 'Edit block').waitFor()
+  await button(page, 'Expected Output').click()
+  await page.getByRole('link', { name: 'no.txt (11 B)' }).waitFor()
+  await button(page, 'Older entry').click()
+  await page.getByText('Yes.', { exact: true }).waitFor()
+})
+
+test('what was declined or discarded is never offered again', async (t) => {
+  const app = await openMortalApp(t, addTone)
+  await editTone(app.page(), 'Be kind.')
+  await app.untilKept('Be kind.')
+  let page = await app.killAndStart()
   await button(page, 'Dismiss').click()
   await app.untilKept()
 

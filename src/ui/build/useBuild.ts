@@ -1,11 +1,13 @@
 import { useMemo, useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
+import type { Place } from '../foundation/state/appFilters.ts'
 import { useReturnedText } from '../foundation/state/droppedText.ts'
 import type { ScreenRequests } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import type { HeldExpectedOutput } from '../items/expectedOutputs/displayEntries.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { useNewPlace } from '../items/form/useNewPlace.ts'
 import { useReadAfresh } from '../items/form/useReadAfresh.ts'
@@ -23,12 +25,18 @@ export type BuildData = ReturnType<typeof useBuild>
 /** Names what the screen held (`droppedText.ts`). */
 export const BUILD_KEY = 'build'
 
+export interface HeldBuild {
+  build: Build
+  outputs: readonly HeldExpectedOutput[]
+  place: Place
+}
+
 /** What the Build screen holds, with all that is read for it. */
 export function useBuild(request: BuildRequest) {
   const { prompts, config, loading, reloadPrompts, reloadBlocks } = useAppData()
-  const returned = useReturnedText<{ build: Build }>(BUILD_KEY)
+  const returned = useReturnedText<HeldBuild>(BUILD_KEY)
   const [build, change] = useState(() => returned?.build ?? openBuild(request))
-  const held = useHeldExpectedOutputs('prompt', BUILD_KEY)
+  const held = useHeldExpectedOutputs('prompt', returned?.outputs)
   const { activePrompt, buildKind, composition, embeddedEdits, skill } = build
   const { entries } = composition.state
   useReadAfresh(activePrompt && (() => Promise.all([reloadPrompts(), reloadBlocks()])))
@@ -36,7 +44,10 @@ export function useBuild(request: BuildRequest) {
   /** As the lists have it, which others may have changed. */
   const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null
   const hasChanged = compositionChanged(build, config.promptTypes)
-  const newPlace = useNewPlace(hasChanged || isBegun(build) || held.entries.length > 0, BUILD_KEY)
+  const newPlace = useNewPlace(
+    hasChanged || isBegun(build) || held.entries.length > 0,
+    returned?.place,
+  )
   const { libraryId } = livePrompt ?? activePrompt ?? newPlace.place
 
   // Its own blocks change with it. Once it is deleted, they stay as they were last: to be copied.

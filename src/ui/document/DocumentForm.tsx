@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
-import { nameOrNew } from '../foundation/state/droppedText.ts'
+import type { Place } from '../foundation/state/appFilters.ts'
+import { nameOrNew, useReturnedText } from '../foundation/state/droppedText.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -9,9 +10,10 @@ import { useIsWriting, useScreenGuard, useScreenHandle } from '../foundation/sta
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
+import type { HeldExpectedOutput } from '../items/expectedOutputs/displayEntries.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { RemadeItem, RemadeNote } from '../items/form/RemadeItem.tsx'
-import { useEdits } from '../items/form/useEdits.ts'
+import { type HeldEdits, useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useNewPlace } from '../items/form/useNewPlace.ts'
 import { DocumentHeader } from './DocumentHeader.tsx'
@@ -36,6 +38,11 @@ interface DocumentFormProps {
 
 const DOCUMENT_KEY = 'document'
 
+interface HeldDocument extends HeldEdits<Prompt | null, DocumentDraft> {
+  outputs: readonly HeldExpectedOutput[]
+  place: Place
+}
+
 export function DocumentForm({ opened, start }: DocumentFormProps) {
   const { prompts, loading, reloadPrompts } = useAppData()
   const { openItem } = useNavigation()
@@ -51,7 +58,8 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
     isUntouched: (edits) => !contentChanged(edits),
     formKey: DOCUMENT_KEY,
   })
-  const held = useHeldExpectedOutputs('prompt', DOCUMENT_KEY)
+  const returned = useReturnedText<HeldDocument>(DOCUMENT_KEY)
+  const held = useHeldExpectedOutputs('prompt', returned?.outputs)
   /** The item is saved, but not all that was to go with it. */
   const [warning, setWarning] = useState('')
   /** What the last save came to nothing for; told as long as it holds. */
@@ -61,18 +69,24 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const lacksTitle = titleToSave(draft) === ''
   const word = skill ? 'Skill' : 'document'
   const hasChanges = item ? hasEdits : isStarted(draft)
-  const newPlace = useNewPlace(hasEdits || held.entries.length > 0, DOCUMENT_KEY)
+  const newPlace = useNewPlace(hasEdits || held.entries.length > 0, returned?.place)
   const libraryId = item?.libraryId ?? newPlace.place.libraryId
   const question = {
     title: 'Discard your changes?',
     text: `${whatIsLost()} Keep editing to go back and save.`,
     discardLabel: 'Discard Changes',
   }
+  const allHeld: HeldDocument = {
+    ...edits.held,
+    outputs: held.entries,
+    place: newPlace.place,
+  }
   const guard = useLeaveGuard(hasChanges || held.entries.length > 0, question, {
     text: {
       key: DOCUMENT_KEY,
-      held: { ...edits.held, outputs: held.entries, place: newPlace.place },
+      held: allHeld,
       what: nameOrNew(draft.name, word),
+      changes: item?.id,
       target: {
         screen: 'document',
         request: item ? { prompt: item } : { create: skill ? 'skill' : 'document' },

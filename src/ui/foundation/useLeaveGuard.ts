@@ -1,5 +1,5 @@
 import { type FocusEvent, useLayoutEffect, useState } from 'react'
-import { type DroppedText, dropText } from './state/droppedText.ts'
+import { type DroppedText, dropText, forgetChangesTo } from './state/droppedText.ts'
 import {
   addUnsavedForm,
   closeForm,
@@ -39,6 +39,8 @@ interface FormDetails {
    * with one click when the form has gone without being saved or discarded.
    */
   text?: DroppedText | null
+  /** Where no such text names it: see `UnsavedForm`. */
+  key?: string
   /** For a small form within another: see `UnsavedForm`. */
   finish?: UnsavedForm['finish']
 }
@@ -47,12 +49,12 @@ interface FormDetails {
 export function useLeaveGuard(
   hasEdits: boolean,
   question: LeaveQuestion,
-  { open = true, close = () => {}, text = null, finish = null }: FormDetails = {},
+  { open = true, close = () => {}, text = null, key = text?.key, finish = null }: FormDetails = {},
 ): LeaveGuard {
   const screen = useThisScreen()
   const [form] = useState<UnsavedForm>(() => ({ screen, question, close, text, focus() {} }))
   useLayoutEffect(() => {
-    Object.assign(form, { screen, question, close, text, finish })
+    Object.assign(form, { screen, question, key, close, text, finish })
   })
   useLayoutEffect(() => openForm(form), [form])
   useLayoutEffect(() => {
@@ -75,7 +77,11 @@ export function useLeaveGuard(
     guardUnfinished: (proceed) => guardForms((it) => isOther(it) && !it.finish, proceed),
     finishOthers: () => finishForms(isOther),
     leave: () => closeForm(form),
-    settle: () => settleForm(form),
+    settle() {
+      settleForm(form)
+      // Who saves an item as it is hasn't seen what was closed of it.
+      if (isUnsaved && text?.changes) forgetChangesTo(text.changes)
+    },
     noteFocus({ currentTarget, target }) {
       if (!currentTarget.contains(target) || !target.matches(FIELDS)) return
       form.focus = () => {

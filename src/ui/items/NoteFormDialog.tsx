@@ -13,7 +13,7 @@ import {
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
-import { dropText, useOpener, useReturnedText } from '../foundation/state/droppedText.ts'
+import { useOpener, useReturnedText } from '../foundation/state/droppedText.ts'
 import { itemTarget } from '../foundation/state/screens.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
@@ -28,6 +28,8 @@ interface HeldNote {
   note: Note | null
   name: string
   text: string
+  /** It is shown once more where others have deleted it. */
+  item: object
 }
 
 export interface NoteFormRequest {
@@ -43,7 +45,7 @@ interface NoteFormDialogProps extends Omit<NoteFormProps, 'open' | 'note'> {
 }
 
 export function NoteFormDialog({ request, onReopen, ...form }: NoteFormDialogProps) {
-  useOpener<HeldNote>(commentsKey(form.entityId), ({ note }) => onReopen({ note }))
+  useOpener<HeldNote>(commentsKey(form.item.id), ({ note }) => onReopen({ note }))
   const { shown, round } = useLastShown(request)
   return shown && <NoteForm key={round} open={request !== null} note={shown.note} {...form} />
 }
@@ -54,7 +56,7 @@ function commentsKey(entityId: string): string {
 
 interface NoteFormProps {
   entityType: EntityType
-  entityId: string
+  item: { id: string }
   open: boolean
   note: Note | null
   /** The library whose members read it; null: nobody else does. */
@@ -68,7 +70,7 @@ interface NoteFormProps {
 
 function NoteForm({
   entityType,
-  entityId,
+  item,
   open,
   note,
   team,
@@ -77,7 +79,7 @@ function NoteForm({
   onDelete,
   onClose,
 }: NoteFormProps) {
-  const key = note ? `comment ${note.id}` : `new comment ${entityId}`
+  const key = note ? `comment ${note.id}` : `new comment ${item.id}`
   const returned = useReturnedText<HeldNote>(key)
   const [name, setName] = useState(
     () => returned?.name ?? (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
@@ -91,22 +93,30 @@ function NoteForm({
   const content = withoutBlankLines(text)
   const hasEdits = content !== withoutBlankLines(note?.content ?? '')
   const canSave = content !== '' && readOnlyReason === '' && !running
-  const { leave, noteFocus } = useLeaveGuard(
+  const held: HeldNote = { note, name, text, item }
+  const { leave, settle, noteFocus } = useLeaveGuard(
     hasEdits,
     {
       title: 'Discard your comment?',
       text: "You'll lose what you've written. Keep editing to go back and save.",
       discardLabel: 'Discard Comment',
     },
-    { open, close: onClose },
+    {
+      open,
+      close: onClose,
+      text: {
+        key,
+        opener: commentsKey(item.id),
+        target: itemTarget(entityType, item.id),
+        held,
+        what: 'Your comment',
+        changes: note?.id,
+      },
+    },
   )
 
-  function cancel() {
-    if (hasEdits) {
-      const held: HeldNote = { note, name, text }
-      const target = itemTarget(entityType, entityId)
-      dropText({ key, opener: commentsKey(entityId), held, what: 'Your comment', target })
-    }
+  function finish() {
+    settle()
     onClose()
   }
   function save(event: FormEvent) {
@@ -114,7 +124,7 @@ function NoteForm({
     if (!canSave) return
     const author = askName ? name.trim() : ''
     if (askName) writeStored(AUTHOR_STORAGE_KEY, author)
-    run(() => onSave(note, { content, author: author || null }).then(onClose))
+    run(() => onSave(note, { content, author: author || null }).then(finish))
   }
 
   return (
@@ -129,7 +139,7 @@ function NoteForm({
             running={running}
             problem={problem}
             onCancel={() => setAsksDelete(false)}
-            onDelete={() => run(() => onDelete(note).then(onClose))}
+            onDelete={() => run(() => onDelete(note).then(finish))}
           />
         ) : (
           <form
@@ -172,7 +182,7 @@ function NoteForm({
                   Delete
                 </Button>
               )}
-              <Button variant="outline" disabled={running} onClick={cancel}>
+              <Button variant="outline" disabled={running} onClick={onClose}>
                 Cancel
               </Button>
               <Button type="submit" saves disabled={!canSave}>

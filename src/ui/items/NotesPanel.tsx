@@ -23,7 +23,8 @@ interface NotesPanelProps {
 }
 
 /** The comments on an item, the oldest first. */
-export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelProps) {
+export function NotesPanel({ entityType, item }: NotesPanelProps) {
+  const { id, libraryId } = item
   const { commentsDefaultExpanded } = useSettings().settings
   const { readOnlyReason, teamLibraryNameFor } = useLibraries()
   const [open, setOpen] = useState(commentsDefaultExpanded)
@@ -93,7 +94,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
       </PaneDock>
       <NoteFormDialog
         entityType={entityType}
-        entityId={id}
+        item={item}
         request={request}
         team={teamLibraryNameFor([libraryId])}
         readOnlyReason={readOnlyReason(libraryId)}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { type DroppedText, textComingBack } from '../foundation/state/droppedText.ts'
 import { useIsWriting } from '../foundation/state/useScreen.ts'
+import type { HeldEdits } from './form/useEdits.ts'
 
 /**
  * The item that a list screen has open; null when none is, or the list doesn't have it. Others may
@@ -23,6 +24,6 @@ export function useOpenItem<Item extends { id: string }>(
 }
 
 function itemIn<Item extends { id: string }>(text: DroppedText | null, id: string | null) {
-  const { item } = (text?.held ?? {}) as { item?: Item | null }
+  const { item } = (text?.held ?? {}) as Partial<HeldEdits<Item | null, unknown>>
   return item && item.id === id ? item : undefined
 }

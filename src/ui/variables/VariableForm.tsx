@@ -6,7 +6,6 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
-import { dropText } from '../foundation/state/droppedText.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
@@ -55,15 +54,22 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     follow: followVariable,
   })
   const hasEdits = item ? edits.hasEdits : isStarted(draft)
-  const newPlace = useNewPlace(
-    hasEdits,
-    NEW_VARIABLE,
-    start && { libraryId: start.libraryId, folderId: null },
-  )
-  const guard = useLeaveGuard(hasEdits, {
+  const newPlace = useNewPlace(hasEdits, start && { libraryId: start.libraryId, folderId: null })
+  const create = { name: draft.name, libraryId: newPlace.place.libraryId }
+  const question = {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this variable. Keep editing to go back and save.",
     discardLabel: 'Discard Changes',
+  }
+  const guard = useLeaveGuard(hasEdits, question, {
+    text: variable
+      ? null
+      : {
+          key: NEW_VARIABLE,
+          held: edits.held,
+          what: 'Your new variable',
+          target: { screen: 'variables', request: { create } },
+        },
   })
   const { save, saving, problem } = useItemSave(guard, 'Failed to save variable.')
   const form = useStill<HTMLDivElement>(saving)
@@ -85,18 +91,6 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
       word: 'variable',
       finish: variable ? (saved) => restart({ ...variable, ...saved }) : onCreated,
     })
-  }
-  function cancelNew() {
-    if (hasEdits) {
-      const create = { name: draft.name, libraryId: newPlace.place.libraryId }
-      dropText({
-        key: NEW_VARIABLE,
-        held: edits.held,
-        what: 'Your new variable',
-        target: { screen: 'variables', request: { create } },
-      })
-    }
-    onClose()
   }
   useScreenHandle({ save: saveVariable, cancelEdit: () => saving || guardPane(onClose) })
 
@@ -126,7 +120,8 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
           <IconButton
             label="Cancel"
             disabled={saving}
-            onClick={() => (variable ? guardPane(onClose) : cancelNew())}
+            // What was typed of a new one comes back with one click.
+            onClick={() => (variable ? guardPane(onClose) : onClose())}
           >
             <X aria-hidden />
           </IconButton>

@@ -16,6 +16,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
+import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { itemTarget } from '../../foundation/state/screens.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
@@ -25,7 +26,7 @@ import { useStill } from '../../foundation/useStill.ts'
 import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
 import { type BlockFields, blockFieldsOf, blockFieldsToSave } from '../../items/form/blockFields.ts'
-import { editKey } from '../../items/form/useEditForm.ts'
+import { editKey, type HeldItemEdits } from '../../items/form/useEditForm.ts'
 import { useEdits } from '../../items/form/useEdits.ts'
 import { TagsInput } from '../../items/TagsInput.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
@@ -68,7 +69,9 @@ export function EditBlockDialog({
   })
   const { run, running, problem } = useRequest('Failed to save the block.')
   const form = useStill<HTMLDivElement>(running)
-  const acceptedRun = useAcceptedRun('block', block.id, key)
+  const returned = useReturnedText<HeldItemEdits>(key)
+  const acceptedRun = useAcceptedRun('block', block.id, returned?.acceptedRun)
+  const allHeld: HeldItemEdits = { ...held, acceptedRun: acceptedRun.latest }
   const id = useId()
 
   const { name, type, content, tags } = draft
@@ -84,8 +87,9 @@ export function EditBlockDialog({
     text: {
       key,
       opener: cardOpener(block.id),
-      held: { ...held, acceptedRun: acceptedRun.latest },
+      held: allHeld,
       what: `“${name || block.name}”`,
+      changes: block.id,
       // Without its card, a library block is edited on its own screen.
       ...(!isEmbedded && { target: itemTarget('block', block.id, 'edit') }),
     },

@@ -15,7 +15,7 @@ import { SKILL_TITLE_MESSAGE } from '../../items/skills/draft.ts'
 import { skillForSave } from '../../items/skills/skillForSave.ts'
 import { type Build, type BuildKind, canSave, isSet, titleToSave } from '../composition/build.ts'
 import { beginSave, seedFromPrompt } from '../composition/changes.ts'
-import { BUILD_KEY, type BuildData } from '../useBuild.ts'
+import { BUILD_KEY, type BuildData, type HeldBuild } from '../useBuild.ts'
 import { aiRunForSave, newLibraryBlockRuns } from './aiRuns.ts'
 import { codeToSave, savedEntries } from './blocksCode.ts'
 import { beganFrom, promptFields, setFields } from './requests.ts'
@@ -37,11 +37,13 @@ export function useSaveBuild(data: BuildData, nameField: RefObject<HTMLInputElem
   const { readOnlyReason } = useLibraries()
   const settings = { categories: config.promptTypes, hasTags: useFeature('tags') }
   const { activePrompt, buildKind, codeEditText } = build
+  const allHeld: HeldBuild = { build, outputs: held.entries, place: newPlace.place }
   const guard = useLeaveGuard(hasChanged || held.entries.length > 0, leaveQuestion(build), {
     text: {
       key: BUILD_KEY,
-      held: { build, outputs: held.entries, place: newPlace.place },
+      held: allHeld,
       what: nameOrNew(build.promptName, KIND_WORDS[buildKind]),
+      changes: activePrompt?.id,
       target: {
         screen: 'canvas',
         request: activePrompt

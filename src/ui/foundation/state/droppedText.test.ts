@@ -6,6 +6,7 @@ import {
   bringTextBack,
   droppedTexts,
   dropText,
+  forgetChangesTo,
   keptDroppedTexts,
   leaveDroppedTexts,
   offerTextsFromBefore,
@@ -22,20 +23,29 @@ test('a text comes back to the form that was opened for it, and to none on anoth
   bringTextBack(droppedTexts()[1]!, () => {})
   assert.deepEqual(droppedTexts(), [], 'a second click brings nothing in its place')
   assert.equal(renderToStaticMarkup(createElement(Form)), 'typed')
-  leaveDroppedTexts('home')
+  leaveDroppedTexts('archive')
   assert.equal(renderToStaticMarkup(createElement(Form)), 'empty')
 })
 
-test('what somebody has closed is offered on one screen and kept for days, the rest until it is answered', (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: new Date('2030-01-01') })
+test('what somebody has closed is offered until they leave its screen, and at one more start', () => {
   const textOf = (key: string) => ({ key, held: {}, what: key, isKept: true })
-  const keys = (texts: readonly { key: string }[]) => texts.map(({ key }) => key)
-  offerTextsFromBefore([textOf('cut off'), { ...textOf('closed'), closedAt: Date.now() }])
-  dropText(textOf('closed'))
-  assert.deepEqual(keys(droppedTexts()), ['cut off', 'closed'])
+  const offered = () => droppedTexts().map(({ key }) => key)
+  const kept = () => keptDroppedTexts().map(({ key }) => key)
   leaveDroppedTexts('blocks')
-  assert.deepEqual(keys(droppedTexts()), ['cut off'])
-  assert.deepEqual(keys(keptDroppedTexts()).sort(), ['closed', 'cut off'])
-  t.mock.timers.setTime(new Date('2030-01-08').getTime())
-  assert.deepEqual(keys(keptDroppedTexts()), ['cut off'])
+  offerTextsFromBefore([textOf('cut off'), { ...textOf('closed before'), closedIn: 'prompts' }])
+  dropText({ ...textOf('hour'), changes: 'tone' })
+  dropText({ ...textOf('letter'), changes: 'tone' })
+  dropText(textOf('new'))
+  dropText(textOf('new'))
+  assert.deepEqual(offered(), ['closed before', 'cut off', 'hour', 'letter', 'new', 'new'])
+  assert.deepEqual(kept(), ['new', 'new', 'letter', 'hour', 'cut off'])
+  leaveDroppedTexts('prompts')
+  assert.deepEqual(offered(), ['closed before', 'cut off'])
+  leaveDroppedTexts('home')
+  assert.deepEqual(offered(), ['cut off'])
+  forgetChangesTo('tone')
+  assert.deepEqual(kept(), ['new', 'new', 'cut off'])
+  for (let count = 0; count < 100; count += 1) dropText(textOf('stray'))
+  assert.equal(kept().length, 21)
+  assert.ok(kept().includes('cut off'))
 })

@@ -1,13 +1,14 @@
 /**
  * What was typed in a form that has gone without saving, by Escape, by "Cancel" or with the program.
- * One click opens the form again as it was. Long texts outlast the program (`typedTexts.ts`), until they
- * are saved, discarded or declined. Whoever closed one most often meant it: that is offered until they
- * leave the screen, and so again at each start of the next days. What they never closed stays in sight.
+ * One click opens the form again as it was. Whoever closed it most often meant it: it is offered until
+ * they leave that screen, and once more after the next start (`typedTexts.ts`). What they never closed is
+ * offered until they answer. Who saves a later change to the same item misses none of them.
  */
 
 import { useEffect, useState } from 'react'
 import { useLatestCallback } from '../useLatestCallback.ts'
 import type { ScreenId, ScreenTarget } from './screens.ts'
+import { guardForms } from './unsavedForms.ts'
 
 export interface DroppedText {
   /** The same for the form that takes it back. */
@@ -16,6 +17,8 @@ export interface DroppedText {
   held: unknown
   /** What was closed, such as "“Refund policy”". */
   what: string
+  /** The id of what is changed in it; none where that is new. */
+  changes?: string | null | undefined
   /** Where the form opens. */
   target?: ScreenTarget | undefined
   /** Opens the form where no screen does. */
@@ -24,25 +27,28 @@ export interface DroppedText {
   opener?: string
   /** It outlasts the program. */
   isKept?: boolean
-  /** When its form was closed; none where the program ended under it. */
-  closedAt?: number
+  /** The screen where somebody closed it; none where the program ended under it. */
+  closedIn?: ScreenId
 }
 
-const CLOSED_FOR_MS = 3 * 24 * 60 * 60 * 1000
+/** How many of those that were closed the next start offers at most. */
+const MOST_CLOSED = 20
 
 const NONE: readonly DroppedText[] = []
 
 const listeners = new Set<() => void>()
+let current: ScreenId = 'home'
+/** What is offered now. */
 let dropped: readonly DroppedText[] = []
-/** Kept for the next start. */
-let setAside: readonly DroppedText[] = []
+/** What was closed since the program started, offered or not. */
+let closed: readonly DroppedText[] = []
 let comingBack: DroppedText | null = null
 const openers = new Map<string, (held: unknown) => void>()
 
 export function dropText(text: DroppedText) {
-  const stays = ({ key, closedAt }: DroppedText) => key !== text.key || !closedAt
-  setAside = setAside.filter(stays)
-  setDropped([...dropped.filter(stays), { ...text, closedAt: Date.now() }])
+  const left = { ...text, closedIn: current }
+  if (text.isKept) closed = [...closed, left].slice(-MOST_CLOSED)
+  setDropped([...dropped, left])
 }
 
 /** `texts`: the first is to be offered first. */
@@ -60,23 +66,28 @@ export function droppedTexts(): readonly DroppedText[] {
 
 /** What the next start is to offer, besides what stands in forms; the first comes first. */
 export function keptDroppedTexts(): DroppedText[] {
-  const all = [...setAside, ...dropped, ...(comingBack ? [comingBack] : [])]
-  const since = Date.now() - CLOSED_FOR_MS
-  return all.filter(({ isKept, closedAt = since }) => isKept && closedAt >= since).reverse()
+  const unanswered = dropped.filter(({ closedIn }) => !closedIn)
+  return [...unanswered, ...closed].filter(({ isKept }) => isKept).reverse()
 }
 
 export function forgetDroppedTexts(texts: readonly DroppedText[]) {
-  setDropped(dropped.filter((other) => !texts.includes(other)))
+  forget((text) => texts.includes(text))
+}
+
+/** A later change to it is saved. */
+export function forgetChangesTo(id: string) {
+  forget(({ changes }) => changes === id)
 }
 
 /** Another screen is current: what was closed on the last one isn't offered any more. */
 export function leaveDroppedTexts(screen: ScreenId) {
+  if (screen === current) return
+  const left = current
+  current = screen
   // Whoever went there to bring one back may want the others, too.
   if (comingBack?.target?.screen === screen) return
-  // No form has opened for it.
-  if (comingBack?.isKept) dropped = [...dropped, comingBack]
   comingBack = null
-  putAside(() => true)
+  stopOffering(({ closedIn }) => closedIn === left)
 }
 
 /** `open` leads to the form's screen, once what is written in its place may go. */
@@ -86,14 +97,19 @@ export function bringTextBack(
 ) {
   function begin() {
     comingBack = text
-    forgetDroppedTexts([text])
+    setDropped(dropped)
   }
   const opener = text.opener && openers.get(text.opener)
   if (!opener && text.target) return open(text.target, begin)
-  begin()
-  // What is in sight takes the place of nothing.
-  if (opener) opener(text.held)
-  else text.reopen?.()
+  // The form may be open: then it begins anew.
+  guardForms(
+    ({ key, screen }) => key === text.key && screen === current,
+    () => {
+      begin()
+      if (opener) opener(text.held)
+      else text.reopen?.()
+    },
+  )
 }
 
 /** What was asked back, and its form hasn't taken yet. */
@@ -101,7 +117,10 @@ export function textComingBack(): DroppedText | null {
   return comingBack
 }
 
-/** For what opens such a form, at once or when it is shown again. `open` gets what the form held. */
+/**
+ * For what opens such a form, at once or when it is shown again. `open` gets what the form held; one that
+ * is open already begins anew.
+ */
 export function useOpener<Held>(name: string, open: (held: Held) => void) {
   const opener = useLatestCallback(open)
   useEffect(() => {
@@ -124,15 +143,16 @@ export function useReturnedText<Held>(key: string): Held | null {
   const [held] = useState(() => (comingBack?.key === key ? (comingBack.held as Held) : null))
   useEffect(() => {
     if (comingBack?.key !== key) return
+    const taken = comingBack
     comingBack = null
-    setDropped(dropped) // the others are offered again
+    forgetDroppedTexts([taken]) // the others are offered again
   }, [key])
   return held
 }
 
 /** For what opens such a form: once it has gone, the form would open elsewhere. */
 export function useForgottenText(key: string) {
-  useEffect(() => () => putAside((text) => text.key === key), [key])
+  useEffect(() => () => stopOffering((text) => text.key === key), [key])
 }
 
 /** `word`: what is new where it has no name yet, such as "block". */
@@ -140,18 +160,13 @@ export function nameOrNew(name: string, word: string): string {
   return name.trim() === '' ? `Your new ${word}` : `“${name.trim()}”`
 }
 
-/** Whether a form holds the same as before; what it holds is never changed, only replaced. */
-export function isSameText(one: DroppedText, other: DroppedText): boolean {
-  const [now, before] = [one.held, other.held].map(
-    (held) => new Map(Object.entries(held as object)),
-  )
-  return one.key === other.key && [...now!].every(([name, value]) => value === before!.get(name))
+function stopOffering(isLeft: (text: DroppedText) => boolean) {
+  setDropped(dropped.filter((text) => !text.closedIn || !isLeft(text)))
 }
 
-function putAside(isLeft: (text: DroppedText) => boolean) {
-  const left = dropped.filter((text) => text.closedAt && isLeft(text))
-  setAside = [...setAside, ...left.filter(({ isKept }) => isKept)]
-  setDropped(dropped.filter((text) => !left.includes(text)))
+function forget(isAnswered: (text: DroppedText) => boolean) {
+  closed = closed.filter((text) => !isAnswered(text))
+  setDropped(dropped.filter((text) => !isAnswered(text)))
 }
 
 function setDropped(next: readonly DroppedText[]) {

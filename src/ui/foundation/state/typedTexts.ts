@@ -7,13 +7,12 @@ import { apiClient } from '../api/apiClient.ts'
 import { takeTurns } from '../takeTurns.ts'
 import {
   type DroppedText,
-  isSameText,
   keptDroppedTexts,
   offerTextsFromBefore,
   onDroppedText,
 } from './droppedText.ts'
 import { packValue, unpackValue } from './packValue.ts'
-import { onUnsavedForms, unsavedTexts } from './unsavedForms.ts'
+import { isSameText, onUnsavedForms, unsavedTexts } from './unsavedForms.ts'
 
 const EVERY_MS = 2000
 /** Long texts and a busy disk take longer: then it is one part of the time in so many, up to this. */
@@ -38,7 +37,7 @@ async function keepChanged() {
   const before = kept
   const texts = [...unsavedTexts(), ...keptDroppedTexts()]
   const isKept = (text: DroppedText, at: number) =>
-    isSameText(text, before[at]!) && text.closedAt === before[at]!.closedAt
+    isSameText(text, before[at]!) && text.closedIn === before[at]!.closedIn
   if (texts.length === before.length && texts.every(isKept)) return
   await apiClient.typedTexts.keep(packValue(texts))
   kept = texts

@@ -3,7 +3,7 @@
  * through here first. The person is asked about each, in its own words, and either lets go of
  * all of them, or keeps them all.
  */
-import { type DroppedText, isSameText } from './droppedText.ts'
+import type { DroppedText } from './droppedText.ts'
 import type { ScreenId } from './screens.ts'
 
 export interface LeaveQuestion {
@@ -16,6 +16,8 @@ export interface UnsavedForm {
   /** Null: it lies above all screens. */
   screen: ScreenId | null
   question: LeaveQuestion
+  /** That of the texts which come back to it (`droppedText.ts`). */
+  key?: string | undefined
   /** Takes the form away, where that which the person leaves it for doesn't. */
   close(): void
   /** Leads back to where the person was writing. */
@@ -76,6 +78,14 @@ export function unsavedText(form: UnsavedForm): DroppedText | null {
   // A form inside another opens in that one's place.
   const around = [...open].find((other) => other.screen === screen && other.text?.target)
   return { ...text, target: text.target ?? around?.text?.target, isKept: true }
+}
+
+/** Whether a form holds the same as before; what it holds is never changed, only replaced. */
+export function isSameText(one: DroppedText, other: DroppedText): boolean {
+  const [now, before] = [one.held, other.held].map(
+    (held) => new Map(Object.entries(held as object)),
+  )
+  return one.key === other.key && [...now!].every(([name, value]) => value === before!.get(name))
 }
 
 /** All of them, those in other forms last. */

@@ -31,7 +31,31 @@ export function SavedAttachment({ id, attachment }: SavedAttachmentProps) {
   return address && <AttachmentView address={address} attachment={attachment} />
 }
 
-function useObjectAddress(file: Blob | undefined): string | null {
+interface HeldAttachmentProps {
+  /** None where it was left behind when the program ended. */
+  file: File | null | undefined
+  attachment: Attachment
+}
+
+/** The file of a result that waits for its item. */
+export function HeldAttachment({ file, attachment }: HeldAttachmentProps) {
+  const address = useObjectAddress(file)
+  if (!file) {
+    return <LostFile name={attachment.filename}>Add the result again to attach it.</LostFile>
+  }
+  return address && <AttachmentView address={address} attachment={attachment} />
+}
+
+/** Says that a text has come back without its file; `children`: what to do. */
+export function LostFile({ name, children }: { name: string; children: string }) {
+  return (
+    <p className="text-caption wrap-anywhere text-ember">
+      “{name}” wasn’t kept when Brindlewick closed. {children}
+    </p>
+  )
+}
+
+function useObjectAddress(file: Blob | null | undefined): string | null {
   const [address, setAddress] = useState<string | null>(null)
   useEffect(() => {
     if (!file) return

@@ -1,6 +1,5 @@
 import { ChevronLeft, ChevronRight, Plus } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useState } from 'react'
-import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { announce } from '../../foundation/announce.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
@@ -10,7 +9,7 @@ import { timeLabel } from '../../foundation/dates.ts'
 import { useOpener } from '../../foundation/state/droppedText.ts'
 import { PaneDock } from '../PaneDock.tsx'
 import { DeleteEntry } from './DeleteEntry.tsx'
-import type { ExpectedOutputDisplayEntry } from './displayEntries.ts'
+import type { ExpectedOutputDisplayEntry, WrittenOutput } from './displayEntries.ts'
 import { ExpectedOutputForm } from './ExpectedOutputForm.tsx'
 
 interface ExpectedOutputDockProps {
@@ -22,8 +21,10 @@ interface ExpectedOutputDockProps {
   readOnlyReason?: string
   /** Stands with each entry. */
   note?: string
+  /** The one to begin with, in an open dock: something about it should be read. */
+  startId?: string | undefined
   /** Gives the id of the new one. */
-  onAdd: (input: ExpectedOutputInput) => Promise<string>
+  onAdd: (written: WrittenOutput) => Promise<string>
   asksBeforeDelete?: boolean
   onDelete: (id: string) => Promise<void>
   renderAttachment: (entry: ExpectedOutputDisplayEntry) => ReactNode
@@ -37,19 +38,23 @@ export function ExpectedOutputDock({
   problem,
   readOnlyReason = '',
   note,
+  startId,
   onAdd,
   asksBeforeDelete = false,
   onDelete,
   renderAttachment,
   again,
 }: ExpectedOutputDockProps) {
-  const [open, setOpen] = useState(false)
+  const [open, setOpen] = useState(startId !== undefined)
   const [form, setForm] = useState<'unused' | 'open' | 'closed'>('unused')
+  /** How often the form was opened to bring a text back: an open one begins anew for that. */
+  const [returns, setReturns] = useState(0)
   /** It stays in sight when others add theirs. */
-  const [shownId, setShownId] = useState<string>()
+  const [shownId, setShownId] = useState(startId)
   useOpener(again.key, () => {
     setOpen(true)
     setForm('open')
+    setReturns(returns + 1)
   })
   const count = entries?.length ?? 0
   /** 0: the newest. */
@@ -57,8 +62,8 @@ export function ExpectedOutputDock({
   const entry = entries?.[position]
   if (entry && shownId === undefined) setShownId(entry.id)
 
-  async function add(input: ExpectedOutputInput) {
-    setShownId(await onAdd(input))
+  async function add(written: WrittenOutput) {
+    setShownId(await onAdd(written))
     announce('Result added')
   }
   async function remove(id: string) {
@@ -72,6 +77,7 @@ export function ExpectedOutputDock({
     if (form === 'open') {
       return (
         <ExpectedOutputForm
+          key={returns}
           readOnlyReason={readOnlyReason}
           onSubmit={add}
           onClose={() => setForm('closed')}

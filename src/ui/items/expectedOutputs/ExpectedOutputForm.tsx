@@ -1,7 +1,6 @@
 import { Paperclip, X } from 'lucide-react'
 import { type ChangeEvent, type FormEvent, useId, useRef, useState } from 'react'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../shared/libraries.ts'
-import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
@@ -14,19 +13,29 @@ import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { withoutBlankLines } from '../withoutBlankLines.ts'
-import { formatAttachmentSize } from './displayEntries.ts'
-import { readFileAsBase64 } from './readFileAsBase64.ts'
+import { LostFile } from './AttachmentView.tsx'
+import { formatAttachmentSize, type WrittenOutput } from './displayEntries.ts'
 
 interface ExpectedOutputFormProps {
   /** Why nothing can be saved; empty where it can. */
   readOnlyReason: string
-  onSubmit: (input: ExpectedOutputInput) => Promise<void>
+  onSubmit: (written: WrittenOutput) => Promise<void>
   onClose: () => void
   /** How it comes back as it was closed, with the item that it is for. */
   again: Pick<DroppedText, 'key' | 'target'> & { item?: object }
 }
 
-const EMPTY = { text: '', tool: '', model: '', file: null as File | null }
+interface HeldResult {
+  text: string
+  tool: string
+  model: string
+  file: File | null
+  /** The file is gone once the program has ended. */
+  fileName: string | null
+  item?: object | undefined
+}
+
+const EMPTY: HeldResult = { text: '', tool: '', model: '', file: null, fileName: null }
 
 export function ExpectedOutputForm({
   readOnlyReason,
@@ -34,7 +43,7 @@ export function ExpectedOutputForm({
   onClose,
   again,
 }: ExpectedOutputFormProps) {
-  const begun = useReturnedText<typeof EMPTY>(again.key) ?? EMPTY
+  const begun = useReturnedText<HeldResult>(again.key) ?? EMPTY
   const [text, setText] = useState(begun.text)
   const [tool, setTool] = useState(begun.tool)
   const [model, setModel] = useState(begun.model)
@@ -50,7 +59,8 @@ export function ExpectedOutputForm({
     discardLabel: 'Discard Result',
   }
   const { key, target, item } = again
-  const held = { text, tool, model, file, item }
+  const lostFile = begun.file ? null : begun.fileName
+  const held: HeldResult = { text, tool, model, file, fileName: file?.name ?? lostFile, item }
   const hasContent = content !== '' || file !== null
   const isReady = aiTool !== '' && aiModel !== '' && hasContent
   const canSave = isReady && readOnlyReason === ''
@@ -72,12 +82,7 @@ export function ExpectedOutputForm({
     return lastSave.current
   }
   async function send() {
-    const attachment = file && {
-      filename: file.name,
-      mimeType: file.type || 'application/octet-stream',
-      dataBase64: await readFileAsBase64(file),
-    }
-    await onSubmit({ content, aiTool, aiModel, attachment })
+    await onSubmit({ content, aiTool, aiModel, file })
     settle()
     onClose()
   }
@@ -98,6 +103,7 @@ export function ExpectedOutputForm({
         <TextField label="Model" placeholder="e.g. Sonnet 5" value={model} onChange={setModel} />
       </div>
       <AttachmentChooser file={file} onChange={setFile} />
+      {lostFile && !file && <LostFile name={lostFile}>Attach it again.</LostFile>}
       <FieldError>{problem}</FieldError>
       {hasDraft && !isReady && (
         <p className="text-caption text-text-3">

@@ -8,7 +8,8 @@ import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { explainGone, NOTHING_TO_ADD_TO } from '../form/useItemSave.ts'
-import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
+import { HeldAttachment, SavedAttachment } from './AttachmentView.tsx'
+import { hasLostFile, outputInput } from './displayEntries.ts'
 import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
 import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'
 
@@ -37,9 +38,9 @@ function SavedOutputs({ entityType, item }: ExpectedOutputSectionProps) {
       entries={answer}
       problem={problem}
       readOnlyReason={readOnlyReason(libraryId)}
-      onAdd={async (input) => {
+      onAdd={async (written) => {
         const added = await api
-          .addExpectedOutput(id, input)
+          .addExpectedOutput(id, await outputInput(written))
           .catch(explainGone(entityType, NOTHING_TO_ADD_TO))
         reload()
         return added.id
@@ -66,13 +67,11 @@ export function HeldExpectedOutputSection({ held }: { held: HeldExpectedOutputs 
       <ExpectedOutputDock
         entries={held.entries}
         note={`Saves with this ${held.entityType}.`}
-        onAdd={async (input) => held.add(input)}
+        startId={held.entries.find(hasLostFile)?.id}
+        onAdd={held.add}
         onDelete={async (id) => held.remove(id)}
-        renderAttachment={({ attachment, attachmentDataUrl }) =>
-          attachment &&
-          attachmentDataUrl && (
-            <AttachmentView address={attachmentDataUrl} attachment={attachment} />
-          )
+        renderAttachment={({ id, attachment, file }) =>
+          attachment && <HeldAttachment key={id} file={file} attachment={attachment} />
         }
         again={{ key }}
       />

@@ -20,7 +20,7 @@ for (const [bytes, text] of [
 
 test('held results are saved oldest first, also past one that fails', async () => {
   const [a, b, c] = ['A', 'B', 'C'].map((content) =>
-    holdExpectedOutput({ content, aiTool: 'Tool', aiModel: 'Model' }),
+    holdExpectedOutput({ content, aiTool: 'Tool', aiModel: 'Model', file: null }),
   )
   const tried: string[] = []
   const failed = await saveHeldExpectedOutputs([c!, b!, a!], async ({ content }) => {

@@ -1,6 +1,7 @@
 import type { ExpectedOutput } from '../../../shared/items.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { runBulk } from '../../foundation/runBulk.ts'
+import { readFileAsBase64 } from './readFileAsBase64.ts'
 
 /** One result as its dock shows it. */
 export interface ExpectedOutputDisplayEntry
@@ -8,40 +9,57 @@ export interface ExpectedOutputDisplayEntry
     ExpectedOutput,
     'id' | 'content' | 'aiTool' | 'aiModel' | 'attachment' | 'createdAt' | 'unreadable'
   > {
-  /** The file itself, as long as it isn't saved. */
-  attachmentDataUrl?: string
+  /** That of its attachment, as long as it isn't saved. */
+  file?: File | null
 }
 
-/** A result that waits for the first save of its item. */
-export interface HeldExpectedOutput extends ExpectedOutputDisplayEntry {
-  input: ExpectedOutputInput
+/** A result as it was written. */
+export interface WrittenOutput extends Pick<ExpectedOutput, 'content' | 'aiTool' | 'aiModel'> {
+  file: File | null
 }
 
-export function holdExpectedOutput(input: ExpectedOutputInput): HeldExpectedOutput {
-  const { content, aiTool, aiModel, attachment } = input
-  const entry = {
-    id: crypto.randomUUID(),
-    content,
-    aiTool,
-    aiModel,
-    createdAt: new Date().toISOString(),
-    input,
-  }
-  if (!attachment) return { ...entry, attachment: null }
-  const { filename, mimeType, dataBase64 } = attachment
+/** A result that waits for the first save of its item. Its file is gone once the program has ended. */
+export type HeldExpectedOutput = ExpectedOutputDisplayEntry & WrittenOutput
+
+export function holdExpectedOutput(written: WrittenOutput): HeldExpectedOutput {
+  const { file } = written
   return {
-    ...entry,
-    attachment: { filename, mimeType, size: Math.ceil((dataBase64.length * 3) / 4) },
-    attachmentDataUrl: `data:${mimeType};base64,${dataBase64}`,
+    ...written,
+    id: crypto.randomUUID(),
+    attachment: file && { filename: file.name, mimeType: mimeTypeOf(file), size: file.size },
+    createdAt: new Date().toISOString(),
   }
+}
+
+export async function outputInput({
+  content,
+  aiTool,
+  aiModel,
+  file,
+}: WrittenOutput): Promise<ExpectedOutputInput> {
+  const attachment = file && {
+    filename: file.name,
+    mimeType: mimeTypeOf(file),
+    dataBase64: await readFileAsBase64(file),
+  }
+  return { content, aiTool, aiModel, attachment }
+}
+
+function mimeTypeOf(file: File): string {
+  return file.type || 'application/octet-stream'
+}
+
+/** Whether its file was left behind when the program ended. */
+export function hasLostFile({ attachment, file }: HeldExpectedOutput): boolean {
+  return attachment !== null && file === null
 }
 
 /** Saves one after another, the oldest first, so that they keep their order; counts the failed. */
 export async function saveHeldExpectedOutputs(
   held: readonly HeldExpectedOutput[],
-  save: (input: ExpectedOutputInput) => Promise<unknown>,
+  save: (output: HeldExpectedOutput) => Promise<unknown>,
 ): Promise<number> {
-  const { failed } = await runBulk(held.toReversed(), ({ input }) => save(input), 1)
+  const { failed } = await runBulk(held.toReversed(), save, 1)
   return failed.length
 }
 

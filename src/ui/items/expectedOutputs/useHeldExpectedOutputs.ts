@@ -1,29 +1,31 @@
 import { useState } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
-import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import {
   type HeldExpectedOutput,
   holdExpectedOutput,
+  outputInput,
   saveHeldExpectedOutputs,
+  type WrittenOutput,
 } from './displayEntries.ts'
 
 export type HeldExpectedOutputs = ReturnType<typeof useHeldExpectedOutputs>
 
-/** The results that were added to an item before its first save. `formKey` is that of its form. */
-export function useHeldExpectedOutputs(entityType: EntityType, formKey: string) {
-  const returned = useReturnedText<{ outputs: readonly HeldExpectedOutput[] }>(formKey)
-  const [entries, setEntries] = useState(returned?.outputs ?? [])
+/** The results that were added to an item before its first save; `begun` came back with its form. */
+export function useHeldExpectedOutputs(
+  entityType: EntityType,
+  begun: readonly HeldExpectedOutput[] = [],
+) {
+  const [entries, setEntries] = useState(begun)
 
   /**
    * Saves them to the item, which now has an id, and tells how many couldn't be saved. The last of them
    * may have been added by that save.
    */
   const saveHeld = useLatestCallback(async (entityId: string): Promise<number> => {
-    const failedCount = await saveHeldExpectedOutputs(entries, (input) =>
-      apiClient[`${entityType}s`].addExpectedOutput(entityId, input),
+    const failedCount = await saveHeldExpectedOutputs(entries, async (output) =>
+      apiClient[`${entityType}s`].addExpectedOutput(entityId, await outputInput(output)),
     )
     setEntries([])
     return failedCount
@@ -32,8 +34,10 @@ export function useHeldExpectedOutputs(entityType: EntityType, formKey: string) 
     entityType,
     /** The newest first. */
     entries,
-    add(input: ExpectedOutputInput): string {
-      const entry = holdExpectedOutput(input)
+    async add({ file, ...written }: WrittenOutput): Promise<string> {
+      // It may be moved or deleted before the item is saved.
+      const copy = file && new File([await file.arrayBuffer()], file.name, { type: file.type })
+      const entry = holdExpectedOutput({ ...written, file: copy })
       setEntries((held) => [entry, ...held])
       return entry.id
     },

@@ -1,18 +1,20 @@
 import { useState } from 'react'
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
 import type { Place } from '../../foundation/state/appFilters.ts'
-import { nameOrNew } from '../../foundation/state/droppedText.ts'
+import { nameOrNew, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { ITEM_SCREENS } from '../../foundation/state/screens.ts'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import type { HeldExpectedOutput } from '../expectedOutputs/displayEntries.ts'
 import { useHeldExpectedOutputs } from '../expectedOutputs/useHeldExpectedOutputs.ts'
 import { useItemSave } from './useItemSave.ts'
 import { useNewPlace } from './useNewPlace.ts'
 
-interface Creation<Saved extends { id: string }> {
+interface Creation<Saved extends { id: string }, Draft> {
   kind: 'block' | 'prompt'
   /** What `useDraft` gives. */
-  draft: { name: string }
+  draft: Draft
   /** It holds something that the person would miss. */
   isStarted: boolean
   canSave: boolean
@@ -22,13 +24,21 @@ interface Creation<Saved extends { id: string }> {
   onCancelled: () => void
 }
 
+/** What the form of a new item holds, with all that is to go along. */
+export interface HeldNewItem<Draft> {
+  draft: Draft
+  outputs: readonly HeldExpectedOutput[]
+  place: Place
+  acceptedRun: AcceptedAiRun | null
+}
+
 /** Names the form of a new item, for what it held. */
 export function newKey(kind: 'block' | 'prompt'): string {
   return `new ${kind}`
 }
 
 /** How a new block or prompt is written; gives what its `ItemForm` needs for that. */
-export function useCreateForm<Saved extends { id: string }>({
+export function useCreateForm<Saved extends { id: string }, Draft extends { name: string }>({
   kind,
   draft,
   isStarted,
@@ -37,28 +47,30 @@ export function useCreateForm<Saved extends { id: string }>({
   reload,
   onCreated,
   onCancelled,
-}: Creation<Saved>) {
+}: Creation<Saved, Draft>) {
   const key = newKey(kind)
-  const heldOutputs = useHeldExpectedOutputs(kind, key)
+  const returned = useReturnedText<HeldNewItem<Draft>>(key)
+  const heldOutputs = useHeldExpectedOutputs(kind, returned?.outputs)
   /** The item is there, but not all that was to go with it. */
   const [incomplete, setIncomplete] = useState<{ saved: Saved; warning: string } | null>(null)
   const isBegun = isStarted || heldOutputs.entries.length > 0
-  const newPlace = useNewPlace(isBegun, key)
-  const acceptedRun = useAcceptedRun(kind, null, key)
+  const newPlace = useNewPlace(isBegun, returned?.place)
+  const acceptedRun = useAcceptedRun(kind, null, returned?.acceptedRun)
   const question = {
     title: `Discard your new ${kind}?`,
     text: "You'll lose the draft you've started. Keep editing to go back and save.",
     discardLabel: 'Discard Draft',
   }
+  const held: HeldNewItem<Draft> = {
+    draft,
+    outputs: heldOutputs.entries,
+    place: newPlace.place,
+    acceptedRun: acceptedRun.latest,
+  }
   const guard = useLeaveGuard(!incomplete && isBegun, question, {
     text: {
       key,
-      held: {
-        draft,
-        outputs: heldOutputs.entries,
-        place: newPlace.place,
-        acceptedRun: acceptedRun.latest,
-      },
+      held,
       what: nameOrNew(draft.name, kind),
       target: { screen: ITEM_SCREENS[kind], request: { create: true } },
     },

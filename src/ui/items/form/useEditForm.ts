@@ -1,7 +1,10 @@
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
+import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { itemTarget } from '../../foundation/state/screens.ts'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import type { HeldEdits } from './useEdits.ts'
 import { useItemSave } from './useItemSave.ts'
 
 interface Editing<Saved extends { id: string }> {
@@ -9,13 +12,18 @@ interface Editing<Saved extends { id: string }> {
   id: string
   name: string
   /** What `useEdits` holds. */
-  held: object
+  held: HeldEdits<unknown, unknown>
   hasEdits: boolean
   canSave: boolean
   send: (aiRunId: string | undefined) => Promise<Saved>
   reload: () => Promise<unknown>
   /** It is saved, or the edits are dropped. */
   onDone: () => void
+}
+
+/** What the form of a block or prompt holds. */
+export interface HeldItemEdits extends HeldEdits<unknown, unknown> {
+  acceptedRun: AcceptedAiRun | null
 }
 
 /** Names the form of an item, for what it held. */
@@ -36,7 +44,9 @@ export function useEditForm<Saved extends { id: string }>({
   onDone,
 }: Editing<Saved>) {
   const key = editKey(kind, id)
-  const acceptedRun = useAcceptedRun(kind, id, key)
+  const returned = useReturnedText<HeldItemEdits>(key)
+  const acceptedRun = useAcceptedRun(kind, id, returned?.acceptedRun)
+  const allHeld: HeldItemEdits = { ...held, acceptedRun: acceptedRun.latest }
   const question = {
     title: 'Discard your changes?',
     text: `You'll lose the edits you've made to this ${kind}. Keep editing to go back and save.`,
@@ -45,8 +55,9 @@ export function useEditForm<Saved extends { id: string }>({
   const guard = useLeaveGuard(hasEdits, question, {
     text: {
       key,
-      held: { ...held, acceptedRun: acceptedRun.latest },
+      held: allHeld,
       what: `“${name}”`,
+      changes: id,
       target: itemTarget(kind, id, 'edit'),
     },
   })

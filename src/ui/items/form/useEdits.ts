@@ -11,7 +11,8 @@ interface StoredItem {
   updatedAt: string
 }
 
-interface HeldEdits<Item, Draft> {
+/** What a form holds of an item. */
+export interface HeldEdits<Item, Draft> {
   item: Item
   /** Where it was when the person began to change it. */
   libraryId: string | undefined

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { openPlace, type Place } from '../../foundation/state/appFilters.ts'
-import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
@@ -16,16 +15,10 @@ export interface NewPlace {
  * An empty form follows the sidebar. Once something is written, whoever looks elsewhere doesn't take
  * it along: from then on only the person's choice counts.
  */
-export function useNewPlace(
-  isBegun: boolean,
-  formKey: string,
-  start: Place | null = null,
-): NewPlace {
+export function useNewPlace(isBegun: boolean, start: Place | null = null): NewPlace {
   const { folders } = useAppData()
-  const returned = useReturnedText<{ place?: Place }>(formKey)
-  const chosen = returned?.place ?? start
   const open = openPlace(useAppFilters(), folders)
-  const [held, hold] = useState({ place: chosen ?? open, isChosen: chosen !== null })
+  const [held, hold] = useState({ place: start ?? open, isChosen: start !== null })
   const follows = !held.isChosen && !isBegun
   if (follows && !isSamePlace(held.place, open)) hold({ place: open, isChosen: false })
   return {

@@ -11,7 +11,7 @@ import { RuntimeValuesForm } from './RuntimeValuesForm.tsx'
 import { useReturningValues, VALUES_KEY, VALUES_TITLE } from './useReturningValues.ts'
 
 interface RuntimeValuesDialogProps
-  extends Omit<ComponentProps<typeof RuntimeValuesForm>, 'returned' | 'held'> {
+  extends Omit<ComponentProps<typeof RuntimeValuesForm>, 'returned' | 'held' | 'onDiscard'> {
   open: boolean
   /** What to do once the values are there, such as "copy". */
   then: string

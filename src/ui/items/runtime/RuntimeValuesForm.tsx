@@ -22,6 +22,7 @@ import {
   withTypedValues,
 } from './runtimeFields.ts'
 import { useRememberedValues } from './useRememberedValues.ts'
+import { VALUES_KEY } from './useReturningValues.ts'
 
 export interface RuntimeFormResult {
   /** What stood in the boxes is sealed in it. */
@@ -50,6 +51,8 @@ interface RuntimeValuesFormProps {
   keepsAsWritten?: boolean
   onCopy: (result: RuntimeFormResult) => Promise<void>
   onCancel: () => void
+  /** The same once the person has let go of what they had typed. */
+  onDiscard: () => void
   /** What the person had typed when they closed it. */
   returned: RuntimeFields | null
   /** Holds what stands in the boxes. */
@@ -65,6 +68,7 @@ export function RuntimeValuesForm({
   keepsAsWritten = false,
   onCopy,
   onCancel,
+  onDiscard,
   returned,
   held,
 }: RuntimeValuesFormProps) {
@@ -80,7 +84,10 @@ export function RuntimeValuesForm({
   )
   const { run, running, problem } = useRequest()
   // Cancel drops what was typed; whatever else would take it away asks first.
-  const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, { close: onCancel })
+  const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, {
+    close: onDiscard,
+    key: VALUES_KEY,
+  })
   const boxes = useRef<(HTMLElement | null)[]>([])
   useEffect(() => boxes.current[0]?.focus(), [])
 

@@ -21,5 +21,5 @@ export function useReturningValues(again: () => void, onCancel: () => void, held
     }
     onCancel()
   }
-  return { returned, held, onCancel: cancel }
+  return { returned, held, onCancel: cancel, onDiscard: onCancel }
 }

@@ -95,7 +95,11 @@ export function SkillFileForm({
       text: "You'll lose what you've changed in this file. Keep editing to go back and finish it.",
       discardLabel: 'Discard Changes',
     },
-    { open, close: onClose, text: { key, opener: key, held, what: 'Your file' } },
+    {
+      open,
+      close: onClose,
+      text: { key, opener: key, held, what: 'Your file', changes: edited?.id },
+    },
   )
   const id = useId()
 

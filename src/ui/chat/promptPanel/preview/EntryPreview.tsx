@@ -41,13 +41,14 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   const { finished, problem } = useFinishedEntry(entry)
   const run = useEntryRun(entry, action)
   const { pending, refused } = run
+  const { round } = useLastShown(pending?.held ?? null)
   const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
   const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
 
   function content() {
     if (pending) {
       const names = pending.runtime.map(({ name }) => name)
-      return <ValuesPanel key={names.join('\n')} run={run} pending={pending} />
+      return <ValuesPanel key={[round, ...names].join('\n')} run={run} pending={pending} />
     }
     if (!finished) return !problem && <p className="text-text-3">Resolving…</p>
     return (
