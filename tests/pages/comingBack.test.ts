@@ -89,6 +89,50 @@ test('"Back" leads to the page, the place and the filters that were left, and a 
   await item('Block 318').waitFor()
 })
 
+test('a tag beside a document shows all that has it, and "Back" the list that was left', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare({ request }) {
+      const about = { description: '', tags: ['mail'], saveMode: 'static', staticText: 'Text' }
+      for (const more of [{ name: 'Manual', format: 'markdown' }, { name: 'Reply' }]) {
+        const { status } = await request('renderer', 'POST', '/prompts', { ...about, ...more })
+        assert.equal(status, 201)
+      }
+    },
+  })
+  const main = page.getByRole('main')
+  const item = (name: string) => main.getByRole('button', { name, exact: true })
+  const search = main.getByPlaceholder('Search…')
+  await link(page, 'Explorer').click()
+  await search.fill('Manual')
+  await item('Reply').waitFor({ state: 'detached' })
+  // Also where it is chosen already.
+  for (const _ of ['chosen', 'chosen again']) {
+    await item('Manual').dblclick()
+    await main.getByRole('heading', { name: 'Document', level: 1 }).waitFor()
+    await link(page, 'mail').click()
+    await item('Reply').waitFor()
+  }
+  await link(page, 'Back').click()
+  await link(page, 'Back').click()
+  await item('Reply').waitFor({ state: 'detached' })
+  assert.equal(await search.inputValue(), 'Manual')
+  assert.equal(await link(page, 'mail').getAttribute('aria-pressed'), 'false')
+})
+
+test('"Clear filters" in a folder leaves nothing that narrows the list', async (t) => {
+  const { page } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  await link(page, 'Explorer').click()
+  await link(page, 'Deep').click()
+  const search = main.getByPlaceholder('Search…')
+  await search.fill('Block 101')
+  await main.getByRole('button', { name: 'Block 102', exact: true }).waitFor({ state: 'detached' })
+  await main.getByRole('button', { name: 'Clear filters' }).click()
+  await main.getByText(/^Page 1 of/).waitFor()
+  await main.getByRole('button', { name: 'Block 318', exact: true }).waitFor()
+  assert.equal(await search.inputValue(), '')
+})
+
 test('another page and another search begin at their top', async (t) => {
   const { page } = await openApp(t, { prepare: fillLibrary })
   const main = page.getByRole('main')

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Prompt } from '../../../shared/items.ts'
 import {
   dropHiddenScreens,
   FIRST_PLACE,
@@ -56,10 +57,26 @@ test('what a screen keeps is there for whoever comes back, and gone for a new op
   const again = placeAfter(blocks, 'explorer')
   assert.equal(again.kept.size, 0)
   assert.equal(placeBefore(placeAfter(again, 'archive')).kept, again.kept)
+})
 
-  // From an item that was edited, a click on its list is a way back, too.
+test('a list is as it was left for whoever comes from its item, and fresh for one with a new item', () => {
+  const prompts = placeAfter(FIRST_PLACE, 'prompts')
+  prompts.kept.set('page', 5)
+  const show = (id: string) => ({ id, mode: 'preview' }) as const
   for (const editor of ['canvas', 'document'] as const) {
-    assert.equal(placeAfter(placeAfter(explorer, editor), 'explorer').kept, explorer.kept)
-    assert.equal(placeAfter(placeAfter(explorer, editor), 'prompts').kept.size, 0)
+    const edited = placeAfter(prompts, editor, { prompt: { id: 'a' } as Prompt })
+    for (const request of [undefined, show('a')]) {
+      assert.equal(placeAfter(edited, 'prompts', request).kept, prompts.kept)
+    }
+    const created = placeAfter(prompts, editor, { create: 'prompt' })
+    for (const fresh of [
+      placeAfter(edited, 'explorer'),
+      placeAfter(edited, 'prompts', show('a copy')),
+      placeAfter(created, 'prompts', show('new')),
+      placeAfter(created, 'prompts'),
+      placeAfter(placeAfter(prompts, editor), 'prompts'),
+    ]) {
+      assert.equal(fresh.kept.size, 0)
+    }
   }
 })

@@ -20,22 +20,29 @@ export const FIRST_PLACE: ScreenPlace = { ...newVisit('home'), history: [], requ
 /** Without the item that it was opened for it has nothing to show: nobody goes back to it. */
 const FORM_SCREEN: ScreenId = 'document'
 
-/** Screens for one item: whoever goes from there to the list that they came from is back in it. */
-const EDITORS: readonly ScreenId[] = ['canvas', FORM_SCREEN]
-
-/** Asking for the current screen only hands it the new request. */
+/**
+ * Asking for the current screen only hands it the new request. `isOtherList`: it is to show something
+ * else than the list that the person came from, to which they can still go back.
+ */
 export function placeAfter(
   place: ScreenPlace,
   next: ScreenId,
   request?: ScreenRequests[ScreenId],
+  isOtherList = false,
 ): ScreenPlace {
   const { screen, kept, history } = place
   if (screen === next) return { ...place, request }
   const previous = history.at(-1)
-  const isReturn = EDITORS.includes(screen) && previous?.screen === next
-  const visit = isReturn ? previous : newVisit(next)
+  const isSameList = previous?.screen === next && !isOtherList
+  const visit = isSameList && isAboutOpenItem(place, request) ? previous : newVisit(next)
   if (screen !== FORM_SCREEN) return { ...visit, history: [...history, { screen, kept }], request }
-  return { ...visit, history: isReturn ? history.slice(0, -1) : history, request }
+  return { ...visit, history: isSameList ? history.slice(0, -1) : history, request }
+}
+
+/** Whoever leaves an item for the list from which they opened it is back in that list. */
+function isAboutOpenItem({ request: opened }: ScreenPlace, wanted: ScreenPlace['request']) {
+  if (!opened || !('prompt' in opened)) return false
+  return !wanted || ('id' in wanted && wanted.id === opened.prompt.id)
 }
 
 /** There is no way forward again: the screen that is left doesn't join the history. */

@@ -14,6 +14,8 @@ import { useRequired } from './useRequired.ts'
 import { useSettings } from './useSettings.tsx'
 
 interface FiltersHolder extends AppFilters {
+  /** All of them, to be set again later. */
+  filters: AppFilters
   selectFolder(folderId: string | null): void
   selectLibrary(libraryId: string | null): void
   /** `compound`: Ctrl or Command was held. */
@@ -55,6 +57,7 @@ export function AppFiltersProvider({ children }: { children: ReactNode }) {
 
   const holder: FiltersHolder = {
     ...kept,
+    filters: kept,
     changeFilters,
     selectFolder: (folderId) => setFilters((held) => withFolder(held, folderId, folders)),
     selectLibrary: (activeLibraryId) => changeFilters({ activeLibraryId }),

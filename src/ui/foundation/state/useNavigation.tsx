@@ -3,6 +3,7 @@ import type { Prompt } from '../../../shared/items.ts'
 import { isFeatureOn } from '../../../shared/settings/features.ts'
 import { promptKindLabelId } from '../../../shared/text/categories.ts'
 import type { SettingsTarget } from '../settings/settingsTarget.ts'
+import { type AppFilters, NO_FILTERS } from './appFilters.ts'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
 import {
   ITEM_SCREENS,
@@ -18,6 +19,9 @@ import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
 import { CurrentPlace, callScreen } from './useScreen.ts'
 import { useSettings } from './useSettings.tsx'
+
+/** Under this name, a list keeps the sidebar's filters that `listAll` has replaced. */
+const LEFT_FILTERS = 'left filters'
 
 interface ItemTarget {
   kind: ItemKind
@@ -55,6 +59,8 @@ interface Navigation {
   openSettings(target: SettingsTarget): void
   /** Asks about unsaved work before it goes there. */
   openSearchTarget(target: SearchTarget): Promise<void>
+  /** Lists everything with this tag, or the like, whatever was chosen before. Without asking. */
+  listAll(chosen: Partial<AppFilters>): void
 }
 
 const NavigationContext = createContext<Navigation | null>(null)
@@ -71,7 +77,7 @@ interface NavigationProviderProps {
 
 export function NavigationProvider({ screens, children }: NavigationProviderProps) {
   const { latestLists, reloadBlocks, reloadPrompts, reloadVariables } = useReloads()
-  const { clearAppFilters, changeFilters } = useAppFilters()
+  const { filters, changeFilters } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
 
@@ -114,8 +120,10 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
     if (callScreen(screen, 'stepBack')) return
     const previous = history.at(-1)
     const goBack = () => setPlace(placeBefore)
-    if (previous?.screen === screen) goBack()
-    else if (previous) guardCurrentScreen(goBack)
+    if (previous?.screen === screen) {
+      changeFilters((previous.kept.get(LEFT_FILTERS) as AppFilters | undefined) ?? {})
+      goBack()
+    } else if (previous) guardCurrentScreen(goBack)
   }
 
   const openItem: Navigation['openItem'] = (kind, id, mode = 'preview') =>
@@ -157,17 +165,20 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
     if (lastTarget.current === target) guardCurrentScreen(() => show(target))
   }
 
+  function listAll(chosen: Partial<AppFilters>) {
+    // The list that an open document came from may be the next one behind.
+    history.at(-1)?.kept.set(LEFT_FILTERS, filters)
+    changeFilters({ ...NO_FILTERS, ...chosen })
+    setPlace((held) => placeAfter(held, 'explorer', undefined, true))
+  }
+
   function show(target: SearchTarget) {
     if (isItem(target)) return openItem(target.kind, target.id)
     switch (target.kind) {
       case 'folder':
-        clearAppFilters()
-        changeFilters({ activeFolderId: target.id })
-        return goToScreen('explorer')
+        return listAll({ activeFolderId: target.id })
       case 'tag':
-        clearAppFilters()
-        changeFilters({ activeTags: new Set([target.tag]) })
-        return goToScreen('explorer')
+        return listAll({ activeTags: new Set([target.tag]) })
       case 'archived':
       case 'deleted':
         changeFilters({ favoriteOnly: false, minRating: null })
@@ -189,6 +200,7 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
         openPromptForEdit,
         openSettings: (target) => guardCurrentScreen(() => goToScreen('settings', { ...target })),
         openSearchTarget,
+        listAll,
       }}
     >
       <CurrentPlace value={visiblePlace}>{children}</CurrentPlace>

@@ -3,9 +3,9 @@ import { cn } from '../../foundation/controls/cn.ts'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { StarRating } from '../../library/StarRating.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
+import type { OnPicked } from './screenAfterFolderPick.ts'
 
-/** `onPicked` follows once a filter is set, not when one is taken back. */
-export function FavoriteRatingFilter({ onPicked }: { onPicked: () => void }) {
+export function FavoriteRatingFilter({ onPicked }: { onPicked: OnPicked }) {
   const { favoriteOnly, toggleFavoriteOnly, minRating, setMinRating } = useAppFilters()
   return (
     <SidebarSection title="Favorites & Rating" storageKey="sidebar-favorites-rating-expanded">
@@ -14,7 +14,7 @@ export function FavoriteRatingFilter({ onPicked }: { onPicked: () => void }) {
         aria-pressed={favoriteOnly}
         onClick={() => {
           toggleFavoriteOnly()
-          if (!favoriteOnly) onPicked()
+          onPicked({ favoriteOnly: true }, !favoriteOnly)
         }}
         className="flex h-6.5 w-full items-center gap-2 rounded-row px-2 text-text-2 hover:bg-hover hover:text-text aria-pressed:bg-press aria-pressed:font-medium aria-pressed:text-text"
       >
@@ -26,7 +26,7 @@ export function FavoriteRatingFilter({ onPicked }: { onPicked: () => void }) {
           value={minRating}
           onChange={(rating) => {
             setMinRating(rating)
-            if (rating !== null) onPicked()
+            onPicked({ minRating: rating ?? minRating }, rating !== null)
           }}
           size="md"
         />

@@ -13,10 +13,11 @@ import { folderMenuActions } from '../../library/folders/folderMenuActions.ts'
 import { useFolderActions } from '../../library/folders/useFolderActions.ts'
 import { FolderNavRow, NAV_ROW_HEIGHT, TopNavRow } from './FolderNavRow.tsx'
 import { type FolderTreeRow, folderTreeRows } from './folderTreeRows.ts'
+import type { OnPicked } from './screenAfterFolderPick.ts'
 import { useOpenRows } from './useOpenRows.ts'
 
-/** The folders of every library; `onPicked` follows once the filters are set. */
-export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
+/** The folders of every library. */
+export function FolderNavTree({ onPicked }: { onPicked: OnPicked }) {
   const folders = useFolders()
   const { entries: libraries } = useLibraries()
   const { activeFolderId, activeLibraryId, selectFolder, changeFilters } = useAppFilters()
@@ -26,8 +27,9 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
   const rows = folderTreeRows(folders, libraries, isRowOpen)
 
   function showLibrary(libraryId: string | null) {
-    changeFilters({ activeFolderId: null, activeLibraryId: libraryId })
-    onPicked()
+    const picked = { activeFolderId: null, activeLibraryId: libraryId }
+    changeFilters(picked)
+    onPicked(picked)
   }
 
   function drop(dragged: Fileable, { folderId, libraryId }: DropPlace) {
@@ -51,7 +53,7 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
           onToggle={onToggle}
           onSelect={() => {
             selectFolder(folder.id)
-            onPicked()
+            onPicked({ activeFolderId: folder.id })
           }}
           menu={folderMenuActions(folder, {
             ...actions,

@@ -9,14 +9,19 @@ import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { FavoriteRatingFilter } from './FavoriteRatingFilter.tsx'
 import { FolderNavTree } from './FolderNavTree.tsx'
-import { screenAfterFolderPick, screenAfterMarkPick } from './screenAfterFolderPick.ts'
+import {
+  type OnPicked,
+  screenAfterFolderPick,
+  screenAfterMarkPick,
+} from './screenAfterFolderPick.ts'
 import { TagNavList } from './TagNavList.tsx'
 
 /** `screens`: those that the person can see, in their order. */
 export function Sidebar({ screens }: { screens: readonly Screen[] }) {
   const { appVersion, loading } = useLibraryLoad()
   const libraries = useLibraries()
-  const { screen, canGoBack, handleBack, handleNavigate } = useNavigation()
+  const { screen, canGoBack, handleBack, handleNavigate, guardCurrentScreen, listAll } =
+    useNavigation()
   const hasRatings = useFeature('favoritesRatings')
   const hasTags = useFeature('tags')
 
@@ -33,16 +38,20 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         />
       ))
 
-  /** What was picked where it can't act shows on another screen. */
-  const showPicked = (screenAfter: typeof screenAfterFolderPick) => () => {
-    const next = screenAfter(screen)
-    if (next) handleNavigate(next)
-  }
+  /** What was picked where it can't act shows on another screen; from a document, all of it. */
+  const showPicked =
+    (screenAfter: typeof screenAfterFolderPick): OnPicked =>
+    (picked, isOn = true) => {
+      if (screen === 'document') return guardCurrentScreen(() => listAll(picked))
+      const next = isOn && screenAfter(screen)
+      if (next) handleNavigate(next)
+    }
 
   return (
     <nav
       aria-label="Brindlewick"
-      className="flex w-58 shrink-0 flex-col overflow-y-auto border-r bg-chrome max-[1000px]:w-51"
+      // It takes only its own folders, and doesn't look as if it took anything else.
+      className="flex w-58 shrink-0 flex-col overflow-y-auto border-r bg-chrome max-[1000px]:w-51 in-data-drag-under-way:not-has-data-dragging:pointer-events-none"
     >
       <div className="flex h-13 shrink-0 items-center gap-2 px-2.5">
         <IconButton label="Back" size="icon-row" disabled={!canGoBack} onClick={handleBack}>

@@ -16,12 +16,10 @@ import { collectTags } from '../../library/entries/tags.ts'
 import { DeleteTagDialog, type TagDeletion } from './DeleteTagDialog.tsx'
 import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
+import type { OnPicked } from './screenAfterFolderPick.ts'
 
-/**
- * The tags in use; what only archived items carry isn't listed. `onPicked` follows once the lists
- * are filtered to one.
- */
-export function TagNavList({ onPicked }: { onPicked: () => void }) {
+/** The tags in use; what only archived items carry isn't listed. */
+export function TagNavList({ onPicked }: { onPicked: OnPicked }) {
   const { blocks, prompts } = useAppData()
   const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
   useGoneTags(tags)
@@ -42,7 +40,7 @@ function useGoneTags(tags: readonly string[]) {
 
 interface TagListProps {
   tags: readonly string[]
-  onPicked: () => void
+  onPicked: OnPicked
 }
 
 /** Most changes of an item leave the tags as they are: then it isn't drawn again. */
@@ -55,7 +53,9 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
 
   function pick(tag: string, compound: boolean) {
     handleTagClick(tag, compound)
-    if (clickTag(activeTags, tag, compound).has(tag)) onPicked()
+    const tags = clickTag(activeTags, tag, compound)
+    const isOn = tags.has(tag)
+    onPicked({ activeTags: isOn ? tags : new Set([tag]) }, isOn)
   }
   async function askToDelete(tag: string) {
     // The archived items lose the tag too, and may not have been read yet.

@@ -1,4 +1,8 @@
+import type { AppFilters } from '../../foundation/state/appFilters.ts'
 import type { ScreenId } from '../../foundation/state/screens.ts'
+
+/** Follows each pick in the sidebar; `isOn`: false where it takes the filter back. */
+export type OnPicked = (picked: Partial<AppFilters>, isOn?: boolean) => void
 
 const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'prompts', 'canvas', 'explorer']
 
