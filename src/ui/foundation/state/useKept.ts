@@ -21,5 +21,10 @@ export function useKeptState<Value>(name: string, first: () => Value) {
   useEffect(() => {
     kept.set(name, value)
   }, [kept, name, value])
-  return [value, (value: Value) => setHeld({ kept, value })] as const
+  function set(value: Value) {
+    // At once, for whoever takes along what is kept.
+    kept.set(name, value)
+    setHeld({ kept, value })
+  }
+  return [value, set] as const
 }
