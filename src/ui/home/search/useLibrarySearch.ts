@@ -7,6 +7,8 @@ const DEBOUNCE_MS = 200
 
 export interface SearchAnswer {
   query: string
+  /** The one that led to this question. */
+  after: SearchAnswer | null
   results: SearchResult[]
   /** There are more than the back end has sent. */
   truncated: boolean
@@ -15,12 +17,13 @@ export interface SearchAnswer {
 
 /**
  * What the back end finds for this very text; null while that isn't known. `beyondLists`: only what the
- * interface can't find by itself.
+ * interface can't find by itself. `after`: another answer, without which this one doesn't count.
  */
 export function useLibrarySearch(
   query: string,
   isWanted: boolean,
   beyondLists: boolean,
+  after: SearchAnswer | null = null,
 ): SearchAnswer | null {
   const [held, setHeld] = useState<SearchAnswer | null>(null)
 
@@ -31,22 +34,22 @@ export function useLibrarySearch(
     const { signal } = outdated
     const timer = setTimeout(async () => {
       const answer = await askBackEnd(query, beyondLists, signal)
-      if (!signal.aborted) setHeld(answer)
+      if (!signal.aborted) setHeld({ ...answer, after })
     }, DEBOUNCE_MS)
     return () => {
       outdated.abort()
       clearTimeout(timer)
     }
-  }, [query, isWanted, beyondLists])
+  }, [query, isWanted, beyondLists, after])
 
-  return held?.query === query ? held : null
+  return held?.query === query && held.after === after ? held : null
 }
 
 async function askBackEnd(
   query: string,
   beyondLists: boolean,
   signal: AbortSignal,
-): Promise<SearchAnswer> {
+): Promise<Omit<SearchAnswer, 'after'>> {
   const wanted = { query, includeArchived: true, beyondLists, limit: RESULT_LIMIT }
   try {
     // One after the other: a second thread of the back end would take longer to start than both do.

@@ -29,7 +29,7 @@ export function useSearchGroups(
   const [found, setFound] = useState(NOTHING)
   // The lists hear a little later of what an AI app, or another computer, has just saved.
   const isDoubtful = beyond !== null && found.answer === beyond && found.groups.length === 0
-  const whole = useLibrarySearch(query, isAsking && isDoubtful, false)
+  const whole = useLibrarySearch(query, isAsking && isDoubtful, false, beyond)
   const answer = whole ?? beyond
 
   useLayoutEffect(() => {
