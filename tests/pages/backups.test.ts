@@ -41,7 +41,8 @@ test('a backup brings everything back, also to a computer that has only folder a
   await other.page.getByRole('button', { name: 'Settings', exact: true }).click()
   await other.page.getByRole('button', { name: 'Backup & data' }).click()
   await other.page.getByRole('button', { name: 'Restore from backup…' }).click()
-  other.dialogs.folders.push(join(place, 'Brindlewick backups'))
+  // The place where they were set up.
+  other.dialogs.folders.push(place)
   await other.page.getByRole('button', { name: 'Choose folder…' }).last().click()
   // A scheduled one may lie there too.
   await other.page

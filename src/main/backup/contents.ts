@@ -7,6 +7,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { constants, createGunzip, createGzip } from 'node:zlib'
 import type { BackupContentsInfo } from '../../shared/backups.ts'
+import { BACKUP_FOLDER_NAME } from '../../shared/folderNames.ts'
 import { isPlainObject } from '../../shared/isPlainObject.ts'
 import { type Library, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { Bundle } from '../bundles/bundle.ts'
@@ -95,6 +96,7 @@ function librariesToBackUp(): Library[] {
   return listLibraries().filter(({ kind, role }) => kind === 'personal' || role === 'owner')
 }
 
+/** `folder`: that of the backups, or the place in which it was made. */
 type Place = { folder: string; fileName: string; kit?: SuppliedKit | undefined }
 
 /** What a backup holds, for the person to choose from. */
@@ -158,9 +160,11 @@ async function readContents(
 ): Promise<{ header: BackupFileHeader; document: Document }> {
   // Nothing else in the folder, or beside it, is opened this way.
   if (/[/\\]/.test(fileName) || !parseBackupFileName(fileName)) throw new BackupError('notABackup')
-  const file = await open(join(folder, fileName)).catch(() => {
-    throw new BackupError('fileNotFound')
-  })
+  const file = await open(join(folder, fileName))
+    .catch(() => open(join(folder, BACKUP_FOLDER_NAME, fileName)))
+    .catch(() => {
+      throw new BackupError('fileNotFound')
+    })
   try {
     const header = await readHeader(file).catch((error) => {
       throw error instanceof BackupFormatError ? new BackupError('notABackup') : error
