@@ -56,7 +56,7 @@ export function FolderPicker(props: FolderPickerProps) {
 function makesNote(makes: string, isChosen: boolean): string {
   if (makes === BACKUP_FOLDER_NAME) {
     return isChosen
-      ? 'Brindlewick keeps backups in this folder, and makes it if it isn’t there yet.'
+      ? 'Brindlewick keeps backups in this folder.'
       : `Brindlewick keeps backups in a folder called “${makes}” in the place you choose, and makes it if it isn’t there yet.`
   }
   return isChosen
