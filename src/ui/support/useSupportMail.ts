@@ -32,6 +32,7 @@ export function useSupportMail(api: Diagnostics) {
     return run(async () => {
       if (await api.showInFolder()) return
       setSavedFile(null)
+      setFileToDrag('')
       setProblem('That file isn’t there any more. Save it again.')
     })
   }
