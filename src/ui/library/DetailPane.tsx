@@ -1,7 +1,9 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
+import { Group, usePanelRef } from 'react-resizable-panels'
 import { cn } from '../foundation/controls/cn.ts'
 import { keepFocus } from '../foundation/controls/keepFocus.ts'
-import { ResizablePanelGroup } from '../foundation/controls/Resizable.tsx'
+import { ResizableHandle, ResizablePanel } from '../foundation/controls/Resizable.tsx'
+import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 
 // To look for an open item styles both panes anew each time: only windows so narrow, with the
 // sidebar, have the rules for it.
@@ -15,17 +17,50 @@ const LIST_AND_PANE = cn(
   'max-[800px]:@max-[560px]/panes:has-data-detail-pane:[&_[data-above-dock]]:hidden',
 )
 
+/** In pixels: a text can still be written in it. */
+const NARROWEST_PANE = 280
+
+interface ListAndPaneGroupProps {
+  /** Under this name, the width that the person gives the pane is remembered. */
+  name: string
+  /** That of the pane until then. */
+  firstWidth: number | string
+  maxList: string
+  list: ReactNode
+  /** Shows the open item. Its width stays when that of the window changes. */
+  pane: ReactNode
+}
+
 /**
  * A list and its detail pane beside each other. Where there is no room for both, as when the window
  * is zoomed, the open item takes the place of the list until it is closed. What is docked below a
  * list that is marked with `data-above-dock` is then docked below the item.
  */
-export function ListAndPaneGroup(
-  props: Omit<ComponentProps<typeof ResizablePanelGroup>, 'className'>,
-) {
+export function ListAndPaneGroup({ name, firstWidth, maxList, list, pane }: ListAndPaneGroupProps) {
+  const panel = usePanelRef()
+  const [width] = useState(() => Number(readStoredText(name)) || firstWidth)
   return (
     <div className="@container/panes min-h-0 flex-1">
-      <ResizablePanelGroup className={LIST_AND_PANE} {...props} />
+      <Group
+        className={LIST_AND_PANE}
+        onLayoutChanged={(_, { isUserInteraction }) => {
+          if (isUserInteraction) writeStored(name, String(panel.current?.getSize().inPixels))
+        }}
+      >
+        <ResizablePanel id="list" minSize="40%" maxSize={maxList}>
+          {list}
+        </ResizablePanel>
+        <ResizableHandle />
+        <ResizablePanel
+          id="pane"
+          panelRef={panel}
+          defaultSize={width}
+          minSize={NARROWEST_PANE}
+          groupResizeBehavior="preserve-pixel-size"
+        >
+          {pane}
+        </ResizablePanel>
+      </Group>
     </div>
   )
 }

@@ -4,7 +4,6 @@ import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
-import { ResizableHandle, ResizablePanel } from '../foundation/controls/Resizable.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
@@ -78,12 +77,12 @@ export function VariablesScreen() {
         </Button>
       </ScreenHeader>
       <UnresolvedBanner />
-      <ListAndPaneGroup autoSaveId="variables-panes">
-        <ResizablePanel id="list" defaultSize="65%" minSize="40%" maxSize="75%">
-          {list()}
-        </ResizablePanel>
-        <ResizableHandle />
-        <ResizablePanel id="pane" defaultSize="35%" minSize={280}>
+      <ListAndPaneGroup
+        name="variables-panes"
+        firstWidth="35%"
+        maxList="75%"
+        list={list()}
+        pane={
           <VariableDetailPane
             key={pane.paneKey}
             openId={pane.selectedId}
@@ -96,8 +95,8 @@ export function VariablesScreen() {
             }}
             onCreated={({ id }) => pane.handleCreated(id)}
           />
-        </ResizablePanel>
-      </ListAndPaneGroup>
+        }
+      />
       <VariableUsedByDialog variable={inUse} onClose={() => setInUse(null)} />
       <DeleteVariable
         variable={deleted}
