@@ -55,7 +55,7 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
             padding: `0 ${EDGE - SCROLL_BAR}px ${EDGE}px ${EDGE}px`,
           }}
           // A card that is dragged over the edge makes nothing longer.
-          className="relative isolate mx-auto grid gap-3 overflow-clip outline-none"
+          className="relative isolate grid gap-3 overflow-clip outline-none"
         >
           {cellsFor({ row: 0, col: 0 }, { rows: grid.rows, cols: grid.columns }).map((cell) => (
             // biome-ignore lint/a11y/useSemanticElements: it groups no fields

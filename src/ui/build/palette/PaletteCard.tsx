@@ -6,7 +6,7 @@ import { RowControls, useRowTabIndex } from '../../foundation/controls/rowContro
 import { useTakeHold } from '../../foundation/dragging/DragArea.tsx'
 import { useRovingRow } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
-import { getBlockTypeIcon, getPromptKindIcon } from '../../library/entries/itemIcons.ts'
+import { getEntryIcon } from '../../library/entries/itemIcons.ts'
 import { PromptKindBadge } from '../../library/ItemBadges.tsx'
 import { LibraryMark } from '../../library/LibraryBadge.tsx'
 import { MarkdownBeginning } from '../../markdown/MarkdownBeginning.tsx'
@@ -65,23 +65,16 @@ export function PaletteCard({ entry, onAdd }: PaletteCardProps) {
 
 /** Where there is little room, an icon: the name counts more. */
 function EntryMark({ entry }: { entry: ArtifactEntry }) {
-  if (entry.kind === 'block') {
-    const Icon = getBlockTypeIcon(entry.type)
-    return (
-      <>
-        <Icon aria-hidden className="size-3.5 text-text-2 @min-[200px]/palette:hidden" />
-        <span className="flex @max-[200px]/palette:sr-only">
-          <Badge variant="secondary">{entry.type}</Badge>
-        </span>
-      </>
-    )
-  }
-  const Icon = getPromptKindIcon(entry.data)
+  const Icon = getEntryIcon(entry)
   return (
     <>
-      <Icon aria-hidden className="size-3.5 text-text-2 @min-[260px]/palette:hidden" />
-      <span className="flex @max-[260px]/palette:sr-only">
-        <PromptKindBadge prompt={entry.data} />
+      <Icon aria-hidden className="size-3.5 text-text-2 @min-[300px]/palette:hidden" />
+      <span className="flex @max-[300px]/palette:sr-only">
+        {entry.kind === 'block' ? (
+          <Badge variant="secondary">{entry.type}</Badge>
+        ) : (
+          <PromptKindBadge prompt={entry.data} />
+        )}
       </span>
     </>
   )

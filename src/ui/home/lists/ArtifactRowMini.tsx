@@ -11,7 +11,7 @@ import { StarRating } from '../../library/StarRating.tsx'
 
 interface ArtifactRowMiniProps {
   entry: ArtifactEntry
-  /** In a card that is wide enough. */
+  /** In a card that is wide enough, where the name leaves room for it. */
   showsKind?: boolean
   /** Under the name stand its heart and its stars, where it has any. */
   showsMarks?: boolean
@@ -43,8 +43,8 @@ export function ArtifactRowMini({
     >
       <Icon aria-hidden className="my-0.5 text-text-2" />
       <span className="min-w-0 flex-1">
-        <span className="flex h-5 items-baseline gap-x-2">
-          <span dir="auto" className="min-w-0 grow truncate">
+        <span className="flex h-5 flex-wrap items-baseline gap-x-2 overflow-hidden">
+          <span dir="auto" className="max-w-full grow truncate">
             {name}
           </span>
           {showsKind && (
