@@ -30,7 +30,7 @@ export function ListToolbar({ list, count, extraContent }: ListToolbarProps) {
   return (
     // Search and sorting give up room before a second line is begun.
     <div className="flex flex-wrap items-center gap-2">
-      <ListSearch {...list} found={isBeginning ? null : count} className="max-w-55 grow basis-32" />
+      <ListSearch {...list} found={isBeginning ? null : count} className="max-w-55 grow basis-25" />
       <div inert={isBeginning} className="contents">
         <Segments
           label="View"
@@ -54,7 +54,7 @@ export function ListToolbar({ list, count, extraContent }: ListToolbarProps) {
 
 function SortControls({ list }: { list: ArtifactListState }) {
   return (
-    <div className="flex max-w-49 grow basis-36 items-center gap-1">
+    <div className="flex max-w-49 min-w-0 grow basis-30 items-center gap-1">
       <OptionSelect
         aria-label="Sort by"
         className="h-8"
