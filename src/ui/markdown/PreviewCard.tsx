@@ -41,14 +41,15 @@ export function PreviewCard({
       <MarkdownView text={text} keepBlankLines />
       <div
         className={cn(
-          'absolute top-2 right-2 flex items-center gap-1.5 opacity-0 transition-opacity group-hover:opacity-100 has-focus-visible:opacity-100',
+          // On the card's edge, where it covers no text.
+          'absolute -top-2.5 right-2 flex items-center gap-1.5 rounded-chip bg-raised shadow-segment opacity-0 transition-opacity group-hover:opacity-100 has-focus-visible:opacity-100',
           (copied || overlayForcedVisible) && 'opacity-100',
         )}
       >
         <button
           type="button"
           onClick={onCopy}
-          className="rounded-chip bg-raised px-1.5 py-0.5 text-caption font-medium text-text-2 shadow-segment"
+          className="px-1.5 py-0.5 text-caption font-medium text-text-2"
         >
           {copied ? 'Copied' : 'Copy'}
         </button>
