@@ -93,7 +93,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
     ...(opened && { cancelEdit: cancel }),
   })
 
-  const skillMd = useBuiltSkill(build, blocks, libraryId)
+  const skillMd = useBuiltSkill(build, blocks, libraryId, data.hasChanged)
   const steps = useSteps(entries, activePrompt, libraryId)
 
   function drop(dragged: DraggedCard, point: Point) {
