@@ -73,8 +73,10 @@ export function DragArea<Dragged>({
   useLayoutEffect(() => {
     if (!source || dragged === undefined) return
     source.setAttribute('data-dragging', '')
+    document.body.setAttribute('data-drag-under-way', '')
     return () => {
       source.removeAttribute('data-dragging')
+      document.body.removeAttribute('data-drag-under-way')
       mark(dragged, null)
     }
   }, [source, dragged])
