@@ -7,7 +7,6 @@ interface Segment<Value extends string> {
   value: Value
   label: string
   icon?: ReactNode
-  disabled?: boolean
 }
 
 interface SegmentsProps<Value extends string> {
@@ -54,7 +53,6 @@ export function Segments<Value extends string>({
             key={segment.value}
             value={segment.value}
             aria-label={segment.label}
-            disabled={segment.disabled}
             className={cn(SEGMENT, iconsOnly ? 'w-7.5 justify-center' : 'px-2.5')}
           >
             {segment.icon}

@@ -43,7 +43,7 @@ function PresetRow() {
   const preset = presetFor(useSettings().settings.features)
   const change = useSettingChange()
   // Only says that the switches are as in none of the others.
-  const custom = { value: 'custom', label: 'Custom', disabled: true } as const
+  const custom = { value: 'custom', label: 'Custom' } as const
   return (
     <SettingRow
       id="feature-preset"
