@@ -8,7 +8,9 @@ const START =
 test('an invite is found in the mail around it, with its whole name', () => {
   for (const [text, name] of [
     [`${START} "Harbour Bikes"  `, 'Harbour Bikes'],
-    [`${START} "The "big" one"`, 'The "big" one'],
+    [`${START.replace(' 4E5F', '  4E5F')} "The "big" one"`, 'The "big" one'],
+    [`${START} "Harbour Bikes" and choose "No, I’m new here".`, 'Harbour Bikes'],
+    [`${START} "5" pipes", then "Next"`, '5" pipes'],
     [`${START} ""`, ''],
     [
       `Hi Ben,\n\nuse the "new" one:\n  ${START} "Harbour Bikes"\n\nSee you "soon"`,
