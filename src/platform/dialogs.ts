@@ -51,12 +51,13 @@ function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {
     )
   }
   return {
-    chooseFolder({ title, startFolder }) {
-      // zenity starts inside a folder only when its name ends with a slash.
-      const start = startFolder ? [`--filename=${startFolder}${sep}`] : []
+    // Without a folder to start in, zenity lists what was used last: often nothing.
+    chooseFolder({ title, startFolder = homedir() }) {
+      // It starts inside a folder only when its name ends with a slash.
+      const start = [`--filename=${startFolder}${sep}`]
       return choose(
         ['--file-selection', '--directory', `--title=${title}`, ...start],
-        ['--title', title, '--getexistingdirectory', startFolder ?? '.'],
+        ['--title', title, '--getexistingdirectory', startFolder],
       )
     },
     chooseSavePath({ title, startPath, fileType }) {
