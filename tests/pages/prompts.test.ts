@@ -219,6 +219,24 @@ test('so is every kind by mouse', async (t) => {
   assert.deepEqual(await storedNames(), names)
 })
 
+test('the line that is written stays in sight when a warning takes room from the text', async (t) => {
+  const { page } = await openApp(t)
+  await button(page, 'Prompts').click()
+  await button(page, 'Write a prompt').click()
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await text.fill(Array.from({ length: 20 }, (_, line) => `Line ${line}`).join('\n'))
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' for {{somebody}}')
+  await page.getByText('Unresolved variable').waitFor()
+  await page.waitForFunction(
+    (name) => {
+      const { left, bottom } = name!.getBoundingClientRect()
+      return name!.contains(document.elementFromPoint(left + 4, bottom - 4))
+    },
+    await text.getByText('{{somebody}}').elementHandle(),
+  )
+})
+
 test('a limit is corrected letter by letter, and an emptied field switches it off', async (t) => {
   const { page, backEnd } = await openApp(t, {
     prepare: ({ request }) =>

@@ -138,6 +138,21 @@ export function MarkdownRichEditor({
     view.focus()
   }, [editor, autoFocus])
 
+  // Whatever takes room from the text leaves the line in sight that is being written.
+  useEffect(() => {
+    const box = editor.view.dom.parentElement!
+    let height = box.clientHeight
+    const observer = new ResizeObserver(() => {
+      const lost = height - box.clientHeight
+      height = box.clientHeight
+      const { bottom } = editor.view.coordsAtPos(editor.state.selection.head)
+      const hidden = bottom - box.getBoundingClientRect().bottom
+      if (hidden > 0 && hidden <= lost) editor.commands.scrollIntoView()
+    })
+    observer.observe(box)
+    return () => observer.disconnect()
+  }, [editor])
+
   const tabIndex = useRowTabIndex() ?? 0
   useLayoutEffect(() => {
     editor.view.dom.tabIndex = tabIndex

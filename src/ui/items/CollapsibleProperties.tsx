@@ -6,7 +6,8 @@ export function CollapsibleProperties({ children }: { children: ReactNode }) {
   const [open, setOpen] = useState(true)
   const Chevron = open ? ChevronDown : ChevronRight
   return (
-    <section className="flex max-h-1/2 shrink-0 flex-col border-t low-pane:max-h-none">
+    // In a detail pane, the text is written above them.
+    <section className="flex max-h-1/2 shrink-0 flex-col border-t low-pane:max-h-none high-pane:max-h-1/3">
       <button
         type="button"
         aria-expanded={open}

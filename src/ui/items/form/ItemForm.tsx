@@ -114,7 +114,7 @@ export function ItemForm({
             variableNames={variableNames}
             assist={assist}
             followsText={followsText}
-            className="grid min-h-44 flex-1 basis-0 low-pane:not-data-suggested:min-h-60 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] data-suggested:max-h-60 data-suggested:min-h-0 data-suggested:flex-none data-suggested:basis-auto"
+            className="grid min-h-[clamp(11rem,100%,17.5rem)] flex-1 basis-0 low-pane:not-data-suggested:min-h-[clamp(15rem,70cqh,17.5rem)] grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] data-suggested:max-h-60 data-suggested:min-h-0 data-suggested:flex-none data-suggested:basis-auto"
           />
           {notice}
           {notes}
@@ -129,7 +129,7 @@ export function ItemForm({
             variant="default"
             busy={saving}
             disabled={!canSave || readOnlyReason !== ''}
-            title={canSave ? undefined : `It still needs a ${missing}`}
+            hint={readOnlyReason || (canSave ? undefined : `It still needs a ${missing}`)}
             onClick={onSave}
           >
             <Check aria-hidden />
