@@ -167,13 +167,18 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await page.keyboard.press('Escape')
   await button('Edit block').click()
   await button('Discard').waitFor()
-  // And when they ask for another, but don't send it.
+  // And when they ask for another, but don't send it. Their words wait, too.
+  const wish = page.getByRole('textbox', { name: 'What should change?' })
+  await button('AI assist').click()
+  await wish.fill('Shorter')
+  await wish.press('Escape')
   await button('AI assist').click()
   await button('Run').click()
   await question.getByRole('button', { name: 'Cancel' }).click()
   // And when they leave before the other one is there.
   server.play({ says: ['Half a'], ends: 'never' })
   await button('AI assist').click()
+  assert.equal(await wish.inputValue(), 'Shorter')
   await button('Run').click()
   await button('Send').click()
   await page.getByText('Half a').waitFor()

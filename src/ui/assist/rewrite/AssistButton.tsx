@@ -21,7 +21,7 @@ const CAPTION = '@max-[340px]/pane:sr-only'
 /** Asks what should change in a text; while it is rewritten, it stops that. */
 export function AssistButton({ rewrite }: { rewrite: Rewrite }) {
   const [isOpen, setOpen] = useState(false)
-  const { enabled, running, run, stop } = rewrite
+  const { enabled, running, typed, run, stop } = rewrite
   if (!enabled) return null
   if (running) {
     return (
@@ -45,6 +45,7 @@ export function AssistButton({ rewrite }: { rewrite: Rewrite }) {
         </Button>
       </PopoverTrigger>
       <AssistForm
+        typed={typed}
         onRun={(request) => {
           setOpen(false)
           void run(request)
@@ -54,9 +55,11 @@ export function AssistButton({ rewrite }: { rewrite: Rewrite }) {
   )
 }
 
-type OnRun = (request: RewriteRequest) => void
+interface AssistFormProps extends Pick<Rewrite, 'typed'> {
+  onRun: (request: RewriteRequest) => void
+}
 
-function AssistForm({ onRun }: { onRun: OnRun }) {
+function AssistForm(props: AssistFormProps) {
   const runButton = useRef<HTMLButtonElement>(null)
   return (
     <PopoverContent
@@ -67,22 +70,21 @@ function AssistForm({ onRun }: { onRun: OnRun }) {
         runButton.current?.focus()
       }}
     >
-      <AssistFields runButton={runButton} onRun={onRun} />
+      <AssistFields runButton={runButton} {...props} />
     </PopoverContent>
   )
 }
 
-interface AssistFieldsProps {
+interface AssistFieldsProps extends AssistFormProps {
   runButton: RefObject<HTMLButtonElement | null>
-  onRun: OnRun
 }
 
-/** It begins anew each time it is opened. */
-function AssistFields({ runButton, onRun }: AssistFieldsProps) {
+/** But for what is typed, it begins anew each time it is opened. */
+function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
   const { providers = [], defaultProvider = 'local' } = useAiAssist() ?? {}
   const { aiInstructions } = useSettings().settings
   const suggestions = visibleAiSuggestions(aiInstructions).slice(0, MAX_SUGGESTIONS)
-  const [instruction, setInstruction] = useState('')
+  const [instruction, setInstruction] = useState(() => typed.current)
   const [chosen, setChosen] = useState(() => firstModelOf(defaultProvider, providers))
   const model = effectiveModel(chosen, providers, defaultProvider)
   const id = useId()
@@ -140,7 +142,10 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
           autoComplete="off"
           maxLength={AI_ASSIST_INSTRUCTION_LIMIT}
           value={instruction}
-          onChange={(event) => setInstruction(event.target.value)}
+          onChange={({ target }) => {
+            typed.current = target.value
+            setInstruction(target.value)
+          }}
           className="h-8"
         />
         <p id={`${id}-hint`} className="text-caption text-text-3">

@@ -49,6 +49,8 @@ export interface Rewrite {
   enabled: boolean
   running: boolean
   suggestion: Suggestion | null
+  /** What the person has typed for a run: it stays until a model has answered it. */
+  typed: RefObject<string>
   run: (request: RewriteRequest) => Promise<void>
   stop: () => void
   accept: () => void
@@ -82,6 +84,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   const assist = useAiAssist()
   const [running, setRunning] = useState(false)
   const [suggestion, setSuggestion] = useState(() => undecidedFor(text, target))
+  const typed = useRef('')
   const current = useRef<AbortController | null>(null)
   const leave = useLatestCallback(() => {
     current.current?.abort(LEFT)
@@ -167,6 +170,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
             if (frame === 0) frame = requestAnimationFrame(showSoFar)
           } else if (event.type === 'done') {
             hasEnded = true
+            if (instruction === typed.current.trim()) typed.current = ''
             const { text, missingTokens, cutOff, cutOffBy = 'failed' } = event
             const partial = cutOff ? cutOffBy : null
             show({ text, partial, ...(missingTokens && { missingTokens }) })
@@ -207,6 +211,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     enabled,
     running,
     suggestion: enabled ? suggestion : null,
+    typed,
     run: useLatestCallback(run),
     stop,
     accept: () => decide('accepted'),
