@@ -5,8 +5,8 @@ export interface DiffLine {
   text: string
 }
 
-/** A larger table would freeze the page: then the old lines come first, and the new ones after. */
-const MAX_TABLE_CELLS = 4_000_000
+/** More would freeze the page: then the old lines come first, and the new ones after. */
+const MAX_PLACES = 4_000_000
 
 export function diffLines(
   before: string,
@@ -48,36 +48,67 @@ function endingLate(middle: readonly DiffLine[], tail: readonly DiffLine[]): Dif
 }
 
 function diffMiddle(old: readonly string[], next: readonly string[]): DiffLine[] {
-  const width = next.length + 1
-  const cells = (old.length + 1) * width
-  if (old.length === 0 || next.length === 0 || cells > MAX_TABLE_CELLS) {
-    return [...old.map(removed), ...next.map(added)]
-  }
-  // For each pair of places: how many lines the two rests have in common.
-  const common = new Uint32Array(cells)
-  const at = (i: number, j: number) => common[i * width + j]!
-  for (let i = old.length - 1; i >= 0; i -= 1) {
-    for (let j = next.length - 1; j >= 0; j -= 1) {
-      common[i * width + j] =
-        old[i] === next[j] ? at(i + 1, j + 1) + 1 : Math.max(at(i + 1, j), at(i, j + 1))
-    }
-  }
+  const detours = findDetours(old, next)
+  if (!detours) return [...old.map(removed), ...next.map(added)]
+  const surplus = old.length - next.length
+  let detoursLeft = detours.length - 1
   const lines: DiffLine[] = []
   let [i, j] = [0, 0]
   while (i < old.length && j < next.length) {
+    const diagonal = surplus - i + j
+    const leftAfterRemoval = diagonal > surplus ? detoursLeft - 1 : detoursLeft
     if (old[i] === next[j]) {
       lines.push(same(old[i]!))
       i += 1
       j += 1
-    } else if (at(i + 1, j) >= at(i, j + 1)) {
+    } else if (detours[leftAfterRemoval]?.(diagonal - 1, old.length - i - 1)) {
       lines.push(removed(old[i]!))
       i += 1
+      detoursLeft = leftAfterRemoval
     } else {
       lines.push(added(next[j]!))
       j += 1
+      if (diagonal < surplus) detoursLeft -= 1
     }
   }
   return [...lines, ...old.slice(i).map(removed), ...next.slice(j).map(added)]
+}
+
+/**
+ * Looks for the shortest way from the end of both texts to their beginning: what that costs goes by
+ * what differs, not by the length. A place on the way is how many old parts have been passed, and on
+ * which diagonal: how many more than new ones. A detour leads away from the diagonal of the beginning,
+ * and back. For none, one and so on up to those that are needed, gives whether a place can be reached.
+ */
+function findDetours(old: readonly string[], next: readonly string[]) {
+  const surplus = old.length - next.length
+  const reached = new Int32Array(old.length + next.length + 3).fill(-1)
+  const at = (diagonal: number) => diagonal + next.length + 1
+  function goOn(diagonal: number) {
+    let passed = Math.max(reached[at(diagonal - 1)]! + 1, reached[at(diagonal + 1)]!)
+    while (
+      passed < old.length &&
+      passed - diagonal < next.length &&
+      old.at(-1 - passed) === next.at(-1 - passed + diagonal)
+    ) {
+      passed += 1
+    }
+    reached[at(diagonal)] = passed
+  }
+
+  const found: ((diagonal: number, passed: number) => boolean)[] = []
+  let places = 0
+  while (reached[at(surplus)] !== old.length) {
+    const first = Math.min(0, surplus) - found.length
+    const last = Math.max(0, surplus) + found.length
+    places += last - first + 1
+    if (places > MAX_PLACES) return null
+    for (let diagonal = first; diagonal < surplus; diagonal += 1) goOn(diagonal)
+    for (let diagonal = last; diagonal >= surplus; diagonal -= 1) goOn(diagonal)
+    const ends = reached.slice(at(first), at(last) + 1)
+    found.push((diagonal, passed) => ends[diagonal - first]! >= passed)
+  }
+  return found
 }
 
 function splitLines(text: string, ignoreBlankLines: boolean): string[] {

@@ -6,6 +6,11 @@ const MARKS = { same: ['', ''], added: ['[', ']'], removed: ['(', ')'] }
 const marked = (parts: readonly TextPart[]) =>
   parts.map(({ kind, text }) => MARKS[kind].join(text)).join('')
 
+const list = (word: string) =>
+  Array.from({ length: 300 }, (_, i) => `${i}. Tell the ${word} what will happen and why.`).join(
+    '\n',
+  )
+
 for (const [what, before, after, expected] of [
   ['a word', 'Write calm text.', 'Write bold text.', 'Write (calm)[bold] text.'],
   ['something more', 'One two', 'One new two', 'One [new ]two'],
@@ -33,6 +38,7 @@ for (const [what, before, after, expected] of [
   ],
   ['a script without blanks', '東京へ行きます', '大阪へ行きます', '(東京)[大阪]へ行きます'],
   ['a sign of two halves', 'a😀', 'a😁', 'a(😀)[😁]'],
+  ['a word in every line', list('customer'), list('client'), list('(customer)[client]')],
   ['blank lines only', 'A\nB', 'A\n\nB', ''],
 ] as const) {
   test(`what a version has changed: ${what}`, () => {
