@@ -5,23 +5,23 @@ import { useRestedText } from '../foundation/useRestedText.ts'
 import { documentParts, frontMatterHtml } from './documentMarkdown.ts'
 import { splitFrontMatter } from './frontMatter.ts'
 import { MarkdownParts } from './MarkdownParts.tsx'
-import { renderMarkdownDocument } from './renderMarkdown.ts'
+import { renderMarkdownDocument, renderReply } from './renderMarkdown.ts'
 import { asMarkup } from './sanitize.ts'
 
 interface MarkdownDocumentViewProps {
   text: string
   className?: string | undefined
-  /** `false` for a chat reply, where "---" at the top is a rule. */
-  frontMatter?: boolean | undefined
+  /** Of a chat: there, "---" at the top is a rule, and single line breaks count. */
+  isReply?: boolean | undefined
 }
 
 /** Remembered as a whole: a chat draws its messages anew with every word that arrives. */
 export const MarkdownDocumentView = memo(
-  ({ text, className, frontMatter: hasFrontMatter = true }: MarkdownDocumentViewProps) => {
+  ({ text, className, isReply = false }: MarkdownDocumentViewProps) => {
     const rested = useRestedText(text)
-    const { frontMatter, body } = hasFrontMatter
-      ? splitFrontMatter(rested)
-      : { frontMatter: null, body: rested }
+    const { frontMatter, body } = isReply
+      ? { frontMatter: null, body: rested }
+      : splitFrontMatter(rested)
     return (
       <div dir="auto" className={cn('markdown-text document-text', className)}>
         {frontMatter?.trim() && (
@@ -30,7 +30,7 @@ export const MarkdownDocumentView = memo(
         )}
         <MarkdownParts
           parts={documentParts(body).map((markdown) => ({ markdown }))}
-          render={renderMarkdownDocument}
+          render={isReply ? renderReply : renderMarkdownDocument}
         />
       </div>
     )

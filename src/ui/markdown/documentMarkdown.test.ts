@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { documentHtml, documentParts } from './documentMarkdown.ts'
+import { documentHtml, documentParts, replyHtml } from './documentMarkdown.ts'
 
 const WORDS = 'One sentence of a long answer, with [a link][docs]. '.repeat(20)
 const SECTIONS = Array.from({ length: 20 }, (_, index) => `## ${index}\n\n${WORDS}`)
@@ -19,6 +19,12 @@ test('each part knows the links that are defined elsewhere', () => {
   for (const html of parts.map(documentHtml)) {
     assert.match(html, /<a href="https:\/\/a.b\/\(c\)" title="Its &quot;title&quot;">a link<\/a>/)
   }
+})
+
+test('an address keeps its lines in a reply, and a wrapped paragraph flows in a document', () => {
+  const address = 'Paul Hesse\nLindenweg 4'
+  assert.equal(replyHtml(address), '<p>Paul Hesse<br>Lindenweg 4</p>\n')
+  assert.equal(documentHtml(address), `<p>${address}</p>\n`)
 })
 
 test('what stands in an element stays one part', () => {

@@ -1,5 +1,5 @@
 // How documents and chat replies are rendered. Unlike block text, HTML in them stays HTML,
-// within the sanitiser's limits, and a single line break is none.
+// within the sanitiser's limits, and in documents a single line break is none.
 
 import { Lexer, type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
@@ -10,7 +10,6 @@ import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const documentMarked = new Marked({
   gfm: true,
-  breaks: false,
   tokenizer: { emStrong },
   renderer: {
     image: ({ text }) => `<span data-md-image-alt="">${escapeHtml(text.trim() || 'image')}</span>`,
@@ -20,8 +19,17 @@ const documentMarked = new Marked({
 
 /** Not yet sanitised. */
 export function documentHtml(markdown: string): string {
+  return htmlOf(markdown, false)
+}
+
+/** The same for a chat reply: a model means the line breaks of an address or a verse. */
+export function replyHtml(markdown: string): string {
+  return htmlOf(markdown, true)
+}
+
+function htmlOf(markdown: string, breaks: boolean): string {
   return unlessTooDeep(
-    () => documentMarked.parse(markdown, { async: false }),
+    () => documentMarked.parse(markdown, { async: false, breaks }),
     `<p>${escapeHtml(markdown)}</p>`,
   )
 }

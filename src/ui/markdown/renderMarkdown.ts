@@ -1,7 +1,7 @@
 // Markdown as sanitised HTML: block and prompt text one way, documents and chat replies another.
 
 import { blockHtml } from './blockMarkdown.ts'
-import { documentHtml } from './documentMarkdown.ts'
+import { documentHtml, replyHtml } from './documentMarkdown.ts'
 import { sanitizeBlockHtml, sanitizeDocumentHtml } from './sanitize.ts'
 
 export function renderMarkdown(markdown: string): string {
@@ -10,4 +10,8 @@ export function renderMarkdown(markdown: string): string {
 
 export function renderMarkdownDocument(markdown: string): string {
   return sanitizeDocumentHtml(documentHtml(markdown))
+}
+
+export function renderReply(markdown: string): string {
+  return sanitizeDocumentHtml(replyHtml(markdown))
 }

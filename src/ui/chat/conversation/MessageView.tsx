@@ -90,7 +90,7 @@ function Reply(props: MessageViewProps) {
       )}
       {tools.length > 0 && <ToolCallLines tools={tools} onOpen={onOpenItem} onAnswer={onAnswer} />}
       {content !== '' ? (
-        <MarkdownDocumentView text={content} frontMatter={false} className="text-body" />
+        <MarkdownDocumentView text={content} isReply className="text-body" />
       ) : (
         streaming &&
         !isWorking && (
