@@ -414,6 +414,46 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await page.getByText('Ran Article').waitFor()
 })
 
+test('a reply goes on below whoever scrolls up a little, and follows them from its end on', async (t) => {
+  const { page, server } = await openChat(t)
+  const lines = (word: string) =>
+    Array.from({ length: 40 }, (_, line) => `${word} ${line}\n\n`).join('')
+  const [second, third] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const waits = [{ wait: second.promise }, { wait: third.promise }] as const
+  server.play({ says: [lines('First'), waits[0], lines('Second'), waits[1], lines('Third')] })
+  // The wheel is heard only in a window that is as large as its page.
+  await page.setViewportSize({ width: 1200, height: 700 })
+  await messageBox(page).fill('Write on')
+  await page.keyboard.press('Enter')
+  const list = await page.getByRole('region', { name: 'Messages' }).elementHandle()
+  const untilBelow = (least: number, most: number) =>
+    page.waitForFunction(
+      ([list, least, most]) => {
+        const below = list!.scrollHeight - list!.scrollTop - list!.clientHeight
+        return below >= least && below <= most
+      },
+      [list, least, most] as const,
+    )
+  const top = () => list!.evaluate(({ scrollTop }) => scrollTop)
+  const arrived = (line: string) =>
+    page.getByText(line, { exact: true }).waitFor({ state: 'attached' })
+
+  await arrived('First 39')
+  await untilBelow(0, 1)
+  await list!.hover()
+  await page.mouse.wheel(0, -8)
+  await untilBelow(8, 9)
+  const place = await top()
+  second.resolve()
+  await arrived('Second 39')
+  assert.equal(await top(), place)
+  await page.mouse.wheel(0, 10_000)
+  await untilBelow(0, 1)
+  third.resolve()
+  await arrived('Third 39')
+  await untilBelow(0, 1)
+})
+
 test('a long chat opens at its end, and its beginning comes as one scrolls up', async (t) => {
   const { page, backEnd } = await openChat(t)
   const chat = { provider: 'openai-compatible', model: 'test' }

@@ -5,16 +5,17 @@ import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 /** So near to its end, the list is taken to be at it. */
 const FOLLOW_SLACK_PX = 48
 
-export function useFollowedEnd(chatId: string | null, messages: unknown) {
+export function useFollowedEnd(chatId: string | null, messages: readonly unknown[]) {
   const list = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const follows = useRef(true)
-  const lastSize = useRef('')
+  const lastPlace = useRef<ReturnType<typeof placeOf>>(null)
   const shownCard = useRef<HTMLElement>(null)
 
   const follow = useLatestCallback((isResized = false) => {
     const box = list.current
     if (!box) return
+    noteScroll()
     const card = waitingCard(box)
     // Once a card is in view, the list stands still: the person reads up to decide, and clicks.
     const isShown = card !== null && card === shownCard.current && !isResized
@@ -22,12 +23,14 @@ export function useFollowedEnd(chatId: string | null, messages: unknown) {
     if (isShown) return
     if (follows.current) box.scrollTop = box.scrollHeight
     if (card) bringIntoView(box, card)
+    lastPlace.current = placeOf(box)
   })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each chat opens at its end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each chat opens at its end, and what one sends is in sight
   useLayoutEffect(() => {
     follows.current = true
-  }, [chatId])
+    lastPlace.current = null
+  }, [chatId, messages.length])
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece that arrives
   useLayoutEffect(() => {
     follow()
@@ -45,17 +48,26 @@ export function useFollowedEnd(chatId: string | null, messages: unknown) {
 
   function noteScroll() {
     const box = list.current
+    if (!box) return
+    const [last, place] = [lastPlace.current, placeOf(box)]
+    lastPlace.current = place
     // Who reads up to decide goes on with the reply afterwards.
-    if (!box || waitingCard(box)) return
-    // A window that changes its size scrolls, too: that isn't the person.
-    const size = `${box.clientWidth} ${box.clientHeight}`
-    const isResized = size !== lastSize.current
-    lastSize.current = size
-    if (isResized && follows.current) return
-    const below = box.scrollHeight - box.scrollTop - box.clientHeight
-    follows.current = below < FOLLOW_SLACK_PX
+    if (!last || last.size !== place.size || waitingCard(box)) return
+    // What comes or goes in the list changes only what lies above, or only what lies below.
+    const up = Math.min(last.above - place.above, place.below - last.below)
+    const down = Math.min(place.above - last.above, last.below - place.below)
+    if (up >= 1) follows.current = false
+    else if (down >= 1 && place.below < FOLLOW_SLACK_PX) follows.current = true
   }
   return { list, content, noteScroll }
+}
+
+function placeOf({ scrollTop, scrollHeight, clientWidth, clientHeight }: HTMLElement) {
+  return {
+    above: scrollTop,
+    below: scrollHeight - scrollTop - clientHeight,
+    size: `${clientWidth} ${clientHeight}`,
+  }
 }
 
 /** Wholly, or its top where it is taller than the list. */
