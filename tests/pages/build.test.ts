@@ -505,6 +505,20 @@ test('a Skill is made of blocks and keeps its files', async (t) => {
   )
 })
 
+test('a result that is discarded is gone, and the prompt is saved without it', async (t) => {
+  const { page } = await openApp(t, { prepare: (backEnd) => addPrompt(backEnd, 'Letter', 'Tone') })
+  await openInBuild(page, 'Letter')
+  await field(page, 'Prompt name').fill('Long letter')
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await page.keyboard.type('Half of what it gave')
+  await button(page, 'Apply').click()
+  await button(page, 'Discard Result').click()
+  await button(page, 'Add result').waitFor()
+  await button(page, 'Prompts').click()
+  await button(page, 'Long letter').waitFor()
+})
+
 test('a prompt saved as its text leaves the canvas, whatever failed after that', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'Tone') })
   await button(page, 'Build').click()

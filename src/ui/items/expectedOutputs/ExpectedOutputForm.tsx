@@ -65,6 +65,7 @@ export function ExpectedOutputForm({
   const isReady = aiTool !== '' && aiModel !== '' && hasContent
   const canSave = isReady && readOnlyReason === ''
   const { settle, noteFocus } = useLeaveGuard(hasDraft, question, {
+    close: onClose,
     text: { key, opener: key, target, held, what: 'Your result' },
     finish: canSave ? save : null,
   })
