@@ -1,5 +1,5 @@
 import { Redo2, Trash2, Undo2 } from 'lucide-react'
-import { memo, type RefObject, useState } from 'react'
+import { type ComponentProps, memo, type RefObject, useState } from 'react'
 import type { ListedPrompt, SaveMode } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
@@ -59,18 +59,18 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
   )
 
   const waitsForBlock = !canSave && composition.state.entries.some((entry) => entry.kind === 'new')
+  const whyDisabled = waitsForBlock ? 'The new block still needs a name and a text' : undefined
 
   const saveProps = (label: string, saveMode: SaveMode, leaves: boolean) => ({
     disabled: !canSave,
-    title: waitsForBlock ? 'The new block still needs a name and a text' : undefined,
     busy: saving && pressed === label,
     onClick() {
       setPressed(label)
       onSave(saveMode, leaves)
     },
   })
-  const saveButton = (label: string, saveMode: SaveMode, variant?: 'outline') => (
-    <Button size="sm" variant={variant} {...saveProps(label, saveMode, true)}>
+  const saveButton = (label: string, saveMode: SaveMode, look?: ComponentProps<typeof Button>) => (
+    <Button size="sm" {...look} {...saveProps(label, saveMode, true)}>
       {label}
     </Button>
   )
@@ -116,18 +116,24 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
         <CanvasTools composition={composition} change={change} />
       </div>
       <div className="ml-auto flex flex-wrap items-center justify-end gap-2">
-        <ApplyButton justSaved={justSaved} {...saveProps('Apply', 'dynamic', false)} />
+        <ApplyButton
+          whyDisabled={whyDisabled}
+          justSaved={justSaved}
+          {...saveProps('Apply', 'dynamic', false)}
+        />
         {isNewPrompt ? (
           <>
-            <Hint text="Keeps its text as it is now">
-              {saveButton('Save as Static', 'static', 'outline')}
+            <Hint text={whyDisabled ?? 'Keeps its text as it is now'}>
+              {saveButton('Save as Static', 'static', { variant: 'outline' })}
             </Hint>
-            <Hint text="Follows its blocks when they change">
+            <Hint text={whyDisabled ?? 'Follows its blocks when they change'}>
               {saveButton(CREATE_LABELS.prompt, 'dynamic')}
             </Hint>
           </>
         ) : (
-          saveButton(activePrompt ? update : CREATE_LABELS[buildKind], 'dynamic')
+          saveButton(activePrompt ? update : CREATE_LABELS[buildKind], 'dynamic', {
+            title: whyDisabled,
+          })
         )}
       </div>
     </header>

@@ -5,16 +5,17 @@ import { Hint } from '../../foundation/controls/Tooltip.tsx'
 interface ApplyButtonProps {
   disabled: boolean
   busy: boolean
-  title?: string | undefined
+  /** Why it is disabled, where that isn't plain. */
+  whyDisabled?: string | undefined
   /** Nothing else on the screen tells that it is. */
   justSaved: boolean
   onClick: () => void
 }
 
 /** Saves, and stays in the form. */
-export function ApplyButton({ justSaved, ...props }: ApplyButtonProps) {
+export function ApplyButton({ whyDisabled, justSaved, ...props }: ApplyButtonProps) {
   return (
-    <Hint text="Save and keep working here">
+    <Hint text={whyDisabled ?? 'Save and keep working here'}>
       <Button variant="outline" size="sm" {...props}>
         <span className={justSaved ? 'opacity-0' : undefined}>Apply</span>
         {justSaved && <Check aria-hidden className="absolute text-accent" />}
