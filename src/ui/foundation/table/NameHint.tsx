@@ -77,7 +77,8 @@ function useRestedName(area: RefObject<HTMLElement | null>): HTMLElement | null 
   return rested
 }
 
-const NAMES = '[data-for-row], h1, h2, h3'
+/** The headings within a text are none. */
+const NAMES = '[data-for-row], :is(h1, h2, h3):not(.markdown-text *)'
 
 /** Wider, it would lie over too much else. */
 const WIDEST = 640

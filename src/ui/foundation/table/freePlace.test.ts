@@ -16,6 +16,7 @@ for (const [what, about, others, expected] of [
   ],
   ['over it, at the end of the window', name(300, 760), [], [300, 654]],
   ['beside the longest, in a table', name(300, 300), column, [486, 300]],
+  ['below the title of an open item', name(300, 300), [...column, name(700, 60)], [486, 300]],
   ['moved in from the edge', name(850, 300), [], [792, 326]],
   ['nowhere, among tiles on all sides', name(300, 300), [...column, name(860, 300)], null],
 ] as const) {

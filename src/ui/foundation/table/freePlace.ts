@@ -11,7 +11,7 @@ const EDGE = 8
 
 /**
  * Where a hint about something covers nothing of what has to stay readable: under it, over it, or
- * beside all the others. Null where there is no such place.
+ * beside all that stand at its height. Null where there is no such place.
  */
 export function freePlace(
   { width, height }: Pick<Box, 'width' | 'height'>,
@@ -19,14 +19,16 @@ export function freePlace(
   readable: readonly Box[],
   room: Pick<Box, 'width' | 'height'>,
 ): Box | null {
-  const beside = Math.max(...[about, ...readable].map(({ left, width }) => left + width)) + GAP
   const within = (at: number, size: number, end: number) =>
     Math.max(EDGE, Math.min(at, end - size - EDGE))
   const left = within(about.left, width, room.width)
+  const top = within(about.top, height, room.height)
+  const atItsHeight = readable.filter((box) => box.top < top + height && top < box.top + box.height)
+  const beside = Math.max(...[about, ...atItsHeight].map((box) => box.left + box.width)) + GAP
   const places = [
     { left, top: about.top + about.height + GAP },
     { left, top: about.top - height - GAP },
-    { left: beside, top: within(about.top, height, room.height) },
+    { left: beside, top },
   ].map((place) => ({ ...place, width, height }))
   const isInside = (place: Box) =>
     place.top >= EDGE &&
