@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AppSettings } from '../../src/shared/settings/defaults.ts'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../src/shared/settings/defaults.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
@@ -10,7 +10,13 @@ import { showsBriefly } from '../support/showsBriefly.ts'
 test('a newcomer sets up a server of their own, tries it and uses it', async (t) => {
   const server = await startModelServer()
   t.after(() => server.close())
-  const { page } = await openApp(t)
+  const { page } = await openApp(t, {
+    prepare({ request }) {
+      // As after "Start simple".
+      const features = { ...DEFAULT_SETTINGS.features, aiAssist: false }
+      return request('renderer', 'PATCH', '/settings', { features })
+    },
+  })
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   await page.getByRole('button', { name: 'AI & connected apps' }).click()
 
@@ -40,6 +46,9 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   await page.getByText('Saved.').waitFor()
   // Each model stands there once.
   await page.getByLabel('Model 3', { exact: true }).waitFor({ state: 'detached' })
+  await page.getByText('AI assist is turned off.').waitFor()
+  await page.getByRole('button', { name: 'Turn on AI assist' }).press('Enter')
+  await reaches(page, 'Default AI provider')
   await page.getByText("OpenAI isn't set up on this computer, so AI assist uses").waitFor()
 
   server.play('OK', { status: 404, message: 'No such model' })
