@@ -89,7 +89,7 @@ test('two people share a library, from its first name to the other’s first edi
   await question.getByRole('button', { name: 'Cancel' }).click()
   await mara.page.getByLabel('Ines’s role').click()
   await mara.page.getByRole('option', { name: 'Owner' }).click()
-  await mara.page.getByText(/first make another owner the primary owner/).waitFor()
+  await mara.page.getByText(/or another owner the primary owner/).waitFor()
   await press(mara.page, 'Close')
 
   const shared = (await ines.backEnd.request<Library[]>('renderer', 'GET', '/libraries')).body

@@ -48,8 +48,8 @@ export const SYNC_MESSAGES = {
   kitNeeded: 'Open your recovery kit to continue: choose the kit file and type its code.',
   keysAwaited: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
     kind === 'personal'
-      ? 'This computer is still waiting to join your personal library, where it gets your keys. Approve it on your other computer, then ask again. If you have no other computer, stop syncing your personal library on this one first.'
-      : `This computer is still waiting to join ${name} as another of yours, where it gets your keys. Confirm it on your other computer, and ask again once it’s in. If you have no other computer, take ${name} off this one first.`,
+      ? 'This computer is still waiting to join your personal library, where it gets your keys. Approve it on your other computer, then try again. If you have no other computer, stop syncing your personal library on this one first.'
+      : `This computer is still waiting to join ${name} as another of yours, where it gets your keys. Confirm it on your other computer, and try again once it’s in. If you have no other computer, take ${name} off this one first.`,
   wrongKit: 'That recovery kit belongs to someone else.',
   kitRetired:
     'That recovery kit stopped working when one of your computers was removed. Make a new kit on a computer you still use, or ask the primary owner to reset your identity.',
@@ -218,7 +218,7 @@ export const SYNC_MESSAGES = {
   removalOfOneName: ({ name, library }: { name: string; library: string }) =>
     `You removed ${name}, but somebody called ${name} is in ${library}. If that’s the same person, leave the folder’s sharing in your cloud storage as it is. If not, remove the one who has left from it.`,
   removalFollowUpKey: ({ devices }: { devices: string }) =>
-    `These computers haven’t picked up the new key yet: ${devices}. They do so the next time Brindlewick runs on them. If one isn’t used any more, remove it from the library.`,
+    `These computers haven’t picked up the new key yet: ${devices}. They do so the next time Brindlewick runs on them, if they still have the library. If nobody uses one for anything any more, remove it from the library.`,
   olderPcs: ({ pcs, several }: { pcs: string; several: boolean }) =>
     several
       ? `${pcs} are on an older Brindlewick than this computer. Until they update, some newer things, such as a Skill’s files, show there only partly. Nothing is lost.`

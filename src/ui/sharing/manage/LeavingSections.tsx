@@ -1,4 +1,3 @@
-import type { LibraryMember } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
@@ -76,7 +75,7 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
   const { name } = library
   const { ask, questionDialog } = useQuestion()
   const { reloadAll } = useAppData()
-  const heir = syncing && isApproving ? heirOf(managed) : null
+  const mustHandOn = syncing && isApproving && canHandOn(managed)
 
   async function takeOff() {
     let stays: string | null = null
@@ -112,11 +111,11 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
   }
   return (
     <Section title="Take it off this computer">
-      {heir ? (
+      {mustHandOn ? (
         <p className="text-text-2">
           Only this computer can let people into {name} and remove them. To take {name} off here,
-          first make {heir} under Members. Choose one that still has {name}. If none does, remove
-          them there first.
+          first make another of your computers the approving computer under Members, or another
+          owner the primary owner. Choose one that still has {name}.
         </p>
       ) : (
         <SectionAction
@@ -145,16 +144,15 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
 /** While these last, nobody can be given the role. */
 const HOLDS_UP_MEMBER_LIST = ['offline', 'read-only', 'folder-full', 'folder-mismatch', 'clone']
 
-/** Who can take the approving computer's place; null where nobody can now. */
-function heirOf({ entry, members }: ManagedLibrary): string | null {
-  if (entry.sync?.issues.some(({ code }) => HOLDS_UP_MEMBER_LIST.includes(code))) return null
-  const hasOther = ({ devices }: LibraryMember) =>
-    devices.some(({ revoked, thisDevice }) => !revoked && !thisDevice)
-  const heirs = members.filter((member) => !member.removed && hasOther(member))
-  if (heirs.some(({ primary }) => primary)) {
-    return 'another of your computers the approving computer'
-  }
-  return heirs.some(({ role }) => role === 'owner') ? 'another owner the primary owner' : null
+/** Whether somebody could take the approving computer's place now. */
+function canHandOn({ entry, members }: ManagedLibrary): boolean {
+  if (entry.sync?.issues.some(({ code }) => HOLDS_UP_MEMBER_LIST.includes(code))) return false
+  return members.some(
+    ({ removed, role, devices }) =>
+      !removed &&
+      role === 'owner' &&
+      devices.some(({ revoked, thisDevice }) => !revoked && !thisDevice),
+  )
 }
 
 export function DeleteForEveryone({ managed, onDone }: LeavingProps) {
