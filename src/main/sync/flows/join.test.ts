@@ -288,7 +288,7 @@ test('who asked to join and was never let in can begin a library of their own', 
   // Their keys may still come with the answer: none are made meanwhile.
   const { id } = createLibrary({ name: 'Own' })
   const folder = newFolder('Own')
-  await assert.rejects(connectLibrary(id, folder), { code: 'KIT_NEEDED' })
+  await assert.rejects(connectLibrary(id, folder), { code: 'KEYS_AWAITED' })
   await stopSyncingHere('local')
   await connectLibrary(id, folder)
   assert.ok(takePendingKit())

@@ -5,7 +5,6 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { JoinAnswer, LibraryJoinInput } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
 import { ensureIdentity } from '../../storage/identity.ts'
-import { requireLibrary } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
 import { headOf, loadContext, myActiveEntry, requireHead } from '../folder/context.ts'
@@ -23,8 +22,8 @@ import { runPass } from '../pass.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
 import { sendRequest } from '../records/sendRequest.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
-import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
-import { getSyncRow, listSyncRows } from '../store/syncRow.ts'
+import { isFormerPerson } from '../store/personKeys.ts'
+import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
@@ -40,7 +39,7 @@ export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> 
   assertJoinable(shared, input)
   if (needsIdentity(input)) {
     withTransaction(getDb(), () => ensureIdentity('team-library', getDb(), libraryId))
-    assertAwaitsNoKeys(libraryId)
+    await withPerson(undefined, (person) => requirePerson(person, libraryId))
   }
   const answer = await withNewSetUp(shared, async () => {
     const asked = await askToJoin(libraryId, input)
@@ -57,16 +56,6 @@ export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> 
 export async function askAgain(libraryId: string, alreadyMember: boolean) {
   await askToJoin(libraryId, { alreadyMember })
   await statusAfterPass(libraryId)
-}
-
-/** Another of the person's computers, as this one has told a library to be, gets its keys there. */
-function assertAwaitsNoKeys(libraryId: string) {
-  const asked = listSyncRows().find(
-    (row) => row.library_id !== libraryId && row.pending_request !== null,
-  )
-  if (!asked || heldPersonId() !== null) return
-  const library = requireLibrary(getDb(), asked.library_id)
-  throw new SyncError(409, SYNC_MESSAGES.keysAwaited(library), 'KEYS_AWAITED')
 }
 
 type Asking = Omit<LibraryJoinInput, 'location' | 'invite'>
