@@ -8,21 +8,22 @@ import { folderChange, openTestFolder, TEAM } from '../testFolder.ts'
 
 test('in a new place, what was read of those who never come there is brought along', async (t) => {
   const { root, lib, dan, sign, sync, written, otherPc } = await openTestFolder(t)
-  const [eva, gus] = [newPerson(), newPerson()]
-  sign([addMember(lib, eva, 'owner'), addMember(lib, gus, 'editor')])
-  const pcs = [dan, eva, gus].map((person) => otherPc(person.pcs[0]))
-  for (const [at, name] of ['by Dan', 'by Eva', 'by Gus'].entries()) {
+  const [eva, gus, ida] = [newPerson(), newPerson(), newPerson()]
+  sign([addMember(lib, eva, 'owner'), addMember(lib, gus, 'editor'), addMember(lib, ida, 'editor')])
+  const pcs = [dan, eva, gus, ida].map((person) => otherPc(person.pcs[0]))
+  for (const [at, name] of ['by Dan', 'by Eva', 'by Gus', 'by Ida'].entries()) {
     pcs[at].add(folderChange(name, name))
     pcs[at].send()
   }
   await sync()
-  // Nobody vouches for what Gus wrote last: it doesn't count any more.
+  // Nobody vouches for what Gus and Ida wrote last: it doesn't count any more.
   sign([{ type: 'remove-member', memberId: gus.memberId }], new Map())
+  sign([{ type: 'set-role', memberId: ida.memberId, role: 'reader' }], new Map())
   sign([{ type: 'transfer', memberId: eva.memberId }])
   await sync()
 
-  const [dans, evas, guss] = pcs.map(({ keys }) => join(root, 'pages', keys.deviceId))
-  for (const pages of [dans, guss]) rmSync(pages, { recursive: true })
+  const [dans, evas, ...others] = pcs.map(({ keys }) => join(root, 'pages', keys.deviceId))
+  for (const pages of [dans, ...others]) rmSync(pages, { recursive: true })
   renameSync(evas, `${root}-late`)
   const brought = () =>
     written().flatMap(({ lines }) =>

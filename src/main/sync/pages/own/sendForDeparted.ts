@@ -55,7 +55,7 @@ export function noteNewPlace(libraryId: string) {
 
 /**
  * A computer that wrote on in the old place may never come to the new one: whoever has read that brings it along. Not
- * for those that were removed meanwhile, or it would count again.
+ * for those that were removed meanwhile, or may only read now: it would count again.
  */
 function bringAlong(
   { libraryId, device }: PassContext,
@@ -64,7 +64,10 @@ function bringAlong(
 ) {
   // Until the files of whoever put the library there have arrived, others' may be on their way, too.
   if (!havePages.has(approvingDeviceOf(head)!) || !hasSetting(newPlaceSetting(libraryId))) return
-  const missed = activeDeviceIds(head).filter((id) => id !== device.deviceId && !havePages.has(id))
+  const writers = head.members.filter(({ role }) => role !== 'reader')
+  const missed = activeDeviceIds({ members: writers }).filter(
+    (id) => id !== device.deviceId && !havePages.has(id),
+  )
   withTransaction(getDb(), () => {
     resendFor(getDb(), libraryId, (id) => missed.includes(id))
     deleteSetting(newPlaceSetting(libraryId))
