@@ -77,7 +77,9 @@ export function ResetIdentity(props: ResetIdentityProps) {
   )
 }
 
+/** Of whoever has none left there, those that were removed. */
 function withComputers({ name, devices }: LibraryMember): string {
-  const pcs = devices.filter(({ revoked }) => !revoked).map(({ pc }) => pc)
+  const present = devices.filter(({ revoked }) => !revoked)
+  const pcs = (present.length > 0 ? present : devices).map(({ pc }) => pc)
   return `${name} (${pcs.join(', ')})`
 }
