@@ -133,8 +133,8 @@ export type MemberListSide = {
   isDeleted: boolean
 }
 
-/** A computer that nothing proves to be its member's but keys that somebody else may have had. */
-export type DoubtfulPc = { deviceId: string; pc: string }
+/** A computer that a thief may have let in. `note`: how to tell it from others of its name; null for none. */
+export type DoubtfulPc = { deviceId: string; pc: string; note: string | null }
 
 /** How a request was judged; "new-kit" is a member's reset from a computer that is in already. */
 export type RequestOutcome =

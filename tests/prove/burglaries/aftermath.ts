@@ -74,7 +74,14 @@ export async function askFriend(home: Home, outcome: Outcome) {
 }
 
 export async function checkOwner({ own, choir }: Home, { at, others = [], stolen, kit }: Outcome) {
-  for (const pc of others) await pc.ask('POST /identity/kit-check', {}, { kit })
+  for (const pc of others) {
+    await pc.ask('POST /identity/kit-check', {}, { kit })
+    const libraries = (await pc.ask('GET /libraries')).filter(({ location }) => location)
+    for (const { id } of libraries) {
+      const { member } = await pc.ask('GET /libraries/:id/sync', { id })
+      assert.ok(member, `${id}: another computer of the owner is out`)
+    }
+  }
   const stolenIds = await Promise.all(stolen.map((pc) => pc.deviceId()))
   for (const { id } of [...own, choir]) {
     const members = await at.ask('GET /libraries/:id/members', { id })

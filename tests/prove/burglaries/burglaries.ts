@@ -22,6 +22,7 @@ import {
   putOut,
   remove,
   restore,
+  sayFound,
   sayMine,
   sync,
   takeOver,
@@ -117,6 +118,32 @@ const BURGLARIES = {
     await newKeys(desk)
     return { at: laptop, stolen: [desk], kit }
   },
+  async 'the approving computer, and the thief puts out all others'(home: Home) {
+    const { desk, laptop, own, choir } = home
+    const office = await home.pc('Ana')
+    for (const library of own) await home.addOwn(office, library)
+    await home.joinChoir(office)
+    for (const library of own) for (const pc of [office, laptop]) await putOut(desk, library, pc)
+    for (const pc of [laptop, office]) {
+      await sync(pc)
+      await pc.ask('POST /libraries/:id/stop-syncing', { id: PERSONAL })
+      await pc.ask('DELETE /libraries/:id', { id: own[1].id })
+    }
+    const kit = await newKeys(laptop)
+    await home.moveAway(laptop)
+    await office.ask('POST /libraries/join', {}, { ...asked(home.own[0]), alreadyMember: true })
+    await laptop.notices(PERSONAL)
+    const request = { id: PERSONAL, deviceId: await office.deviceId() }
+    await laptop.ask(APPROVE, request, { asMine: true })
+    for (const [pc, other] of [
+      [laptop, office],
+      [office, laptop],
+    ]) {
+      await pc.notices(choir.id)
+      await sayFound(pc, other)
+    }
+    return { at: laptop, others: [office], stolen: [desk], kit }
+  },
   async 'nothing, but the keys are replaced on two computers'(home: Home) {
     const { desk, own } = home
     const office = await home.pc('Ana')
@@ -131,9 +158,28 @@ const BURGLARIES = {
     await home.joinChoir(office, home.desk)
     return replaceTwice(home, office, home.desk)
   },
+  async 'nothing, but the friend removes a laptop that has left their library'(home: Home) {
+    const { desk, laptop, friend, choir } = home
+    await laptop.ask('DELETE /libraries/:id', { id: choir.id })
+    await putOut(friend, choir, laptop)
+    await sync(desk)
+    await sayFound(desk, laptop)
+    return { at: desk, others: [laptop], stolen: [], kit: await newKeys(desk) }
+  },
   async 'the approving computer'({ desk, laptop, own, kit }: Home) {
     await takeOver(laptop, own[0], kit)
     return { at: laptop, stolen: [desk], kit: await remove(laptop, own[0], desk) }
+  },
+  async 'the approving computer, which had let in all others'(home: Home) {
+    const { desk, laptop, own, kit } = home
+    const office = await home.pc('Ana')
+    for (const library of own) await home.addOwn(office, library)
+    await home.joinChoir(office)
+    await takeOver(laptop, own[0], kit)
+    const newest = await remove(laptop, own[0], desk)
+    await sync(office)
+    await sayMine(office, 'new-kit-elsewhere')
+    return { at: laptop, others: [office], stolen: [desk], kit: newest }
   },
   async 'the approving computer, and the keys are replaced first'({ desk, laptop, own }: Home) {
     await takeOver(laptop, own[0], await newKeys(laptop))
@@ -149,6 +195,20 @@ const BURGLARIES = {
     const kit = await newKeys(desk)
     await sync(office)
     await sayMine(desk, 'doubtful-pc')
+    return { at: desk, others: [office], stolen: [], kit }
+  },
+  async 'the kit, which is replaced on a computer that came with it into the friend’s library alone'(
+    home: Home,
+  ) {
+    const { desk, choir } = home
+    const office = await home.pc('Ana')
+    await restore(office, choir, home.kit)
+    await home.approveAll()
+    await sync(office)
+    const kit = await newKeys(office)
+    await home.approveAll()
+    await sync(desk)
+    await sayMine(desk, 'new-kit-elsewhere')
     return { at: desk, others: [office], stolen: [], kit }
   },
   async 'the kit, which the thief has used in the friend’s library'(home: Home) {

@@ -29,16 +29,14 @@ export async function remove(
 ): Promise<KitInput> {
   const removed = { id, deviceId: await stolen.deviceId() }
   const along = await pc.ask('GET /libraries/:id/devices/:deviceId/vouched', removed)
-  const own = await pc.deviceId()
   const unknown = await Promise.all(thieves.map((thief) => thief.deviceId()))
   const doubtful = along.doubtful.map(({ deviceId }) => deviceId)
   assert.ok(unknown.every((deviceId) => doubtful.includes(deviceId)))
-  const vouched = along.deviceIds.filter((deviceId) => deviceId !== own)
   await pc.ask(
     'POST /libraries/:id/devices/revoke',
     { id },
     {
-      deviceIds: [removed.deviceId, ...vouched, ...unknown],
+      deviceIds: [removed.deviceId, ...unknown],
       known: doubtful.filter((deviceId) => !unknown.includes(deviceId)),
     },
   )
@@ -53,10 +51,15 @@ export async function putOut(pc: Pc, { id }: Shared, other: Pc) {
 export const restore = (pc: Pc, library: Shared, kit: KitInput) =>
   pc.ask('POST /libraries/restore', {}, { ...asked(library), kit })
 
-/** "It was me", or "It's mine". */
-export async function sayMine(pc: Pc, about: string) {
+/** "It isn't lost". */
+export async function sayFound(pc: Pc, found: Pc) {
+  await sayMine(pc, 'lost-pc', await found.deviceId())
+}
+
+/** "It was me", or "It's mine". `key`: where only one notice of that kind is meant. */
+export async function sayMine(pc: Pc, about: string, key?: string) {
   const { items } = await pc.ask('GET /notifications')
-  const asked = items.filter(({ code }) => code === about)
+  const asked = items.filter(({ code, data }) => code === about && (!key || data.key === key))
   for (const { code, data, libraryId } of asked) {
     const issue = { id: libraryId!, code, key: String(data.key) }
     await pc.ask('POST /libraries/:id/issues/:code/:key/dismiss', issue)

@@ -145,8 +145,8 @@ export async function saveKit({ home, pc, kits }: Hands, { file, code }: Recover
 }
 
 /**
- * As "Remove and replace keys" does. The computers that this one may have let in go too; `isKnown` answers for
- * those that the dialog asks about.
+ * As "Remove and replace keys" does. `isKnown` answers for the computers that the dialog asks about, since this one
+ * may have let them in.
  */
 export async function removeComputer(
   hands: Hands,
@@ -159,20 +159,17 @@ export async function removeComputer(
   const ids = { id, deviceId }
   const along = await home.ask(pc, 'GET /libraries/:id/devices/:deviceId/vouched', ids)
   if (!along) return null
-  const own = devices.find(({ thisDevice }) => thisDevice)?.deviceId
+  const isOwn = devices.some(({ thisDevice }) => thisDevice)
   const asked = along.doubtful.map((doubtful) => doubtful.deviceId)
   const known = asked.filter(isKnown)
-  const goes = [...along.deviceIds, ...asked].filter(
-    (other) => other !== own && !known.includes(other),
-  )
-  const deviceIds = [...new Set([deviceId, ...goes])]
+  const deviceIds = [deviceId, ...asked.filter((other) => !known.includes(other))]
   const done = await home.ask(
     pc,
     'POST /libraries/:id/devices/revoke',
     { id },
     { deviceIds, known },
   )
-  if (done && own) await makeKit(hands, true)
+  if (done && isOwn) await makeKit(hands, true)
   return done
 }
 

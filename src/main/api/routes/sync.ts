@@ -159,10 +159,8 @@ export const syncRoutes = [
 
   route('GET', '/libraries/:id/devices/:deviceId/vouched', {}, ({ id, params }) => {
     assertVisible(id)
-    return {
-      deviceIds: vouchedBy(id, params.deviceId),
-      doubtful: doubtfulWith(id, params.deviceId),
-    }
+    const deviceIds = vouchedBy(id, params.deviceId)
+    return { deviceIds, doubtful: doubtfulWith(id, params.deviceId, deviceIds) }
   }),
   route(
     'POST',

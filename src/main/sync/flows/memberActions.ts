@@ -65,8 +65,8 @@ export async function revokeDevices(
       ...(asCopy && { asCopy }),
     }))
   })
-  noteKnown(known)
   if (asCopy || own.length === 0) return
+  noteKnown(known)
   noteRemovedHere(own)
   const others = syncedLibraryIds().filter((id) => id !== libraryId)
   await Promise.all(others.map(statusAfterPass))

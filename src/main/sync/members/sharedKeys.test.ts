@@ -70,6 +70,11 @@ test('new keys pass only between computers that no stolen ones could have brough
     assert.deepEqual(partnersOf(office), ['desk'])
     assert.deepEqual(partnersOf(study), ['desk', 'office'])
   }
+  // The person's word counts in a friend's library, too.
+  const view = { ...seenFrom(desk), known: new Set([study.deviceId, laptop.deviceId]) }
+  const isPartner = ({ deviceId }: DeviceKeys) =>
+    mayShareKeys(view, findDevice(view.chain.at(-1)!, deviceId)!.device)
+  assert.deepEqual([study, laptop].map(isPartner), [true, false])
 })
 
 test('keys that a lost computer has made, or one that it let in, are nobody’s', () => {

@@ -21,8 +21,7 @@ export type Viewpoint = {
 
 /**
  * Whether the person's keys may pass between this computer and another one, in either direction. With those keys
- * anybody can bring a computer in: so once they were lost or replaced, that proves nothing. In a library of their
- * own, the person's word does.
+ * anybody can bring a computer in: so once they were lost or replaced, that proves nothing. The person's word does.
  */
 export function mayShareKeys(view: Viewpoint, other: DeviceEntry): boolean {
   const { chain, member, lost, known } = view
@@ -31,7 +30,7 @@ export function mayShareKeys(view: Viewpoint, other: DeviceEntry): boolean {
   if (isSurelyTheirs(view, other)) return true
   const isByPresentKeys = keysLettingIn(view, other) === member.identity.personId
   if (isByPresentKeys && !identityRetired(member)) return true
-  return isOwnLibrary(view) && known.has(other.deviceId)
+  return known.has(other.deviceId)
 }
 
 /** Whether the member's present keys may be a thief's: made on a lost computer, or on one that it has let in. */

@@ -14,7 +14,7 @@ import { useAnswer } from '../../foundation/useAnswer.ts'
 import { DialogButtons, SharingDialog } from '../SharingDialog.tsx'
 import { useChange } from '../useChange.ts'
 
-/** What becomes of a computer that came in with the lost one's keys. */
+/** What becomes of a computer that a thief may have let in. */
 type Fate = 'stays' | 'goes'
 
 interface RemoveComputerDialogProps {
@@ -28,8 +28,8 @@ interface RemoveComputerDialogProps {
 }
 
 /**
- * Takes a computer out of a library. It still has its person's keys, so those are replaced, and the
- * computers go too that are in only on its word. Whoever came in with its keys is asked about.
+ * Takes a computer out of a library. It still has its person's keys, so those are replaced. The person is asked
+ * about each computer that it has let in, or that came in with its keys.
  */
 export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
   const { library, member, device, isCopied, onClose, onRemoved } = props
@@ -39,18 +39,16 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
   const { entries } = useLibraries()
   const { appLockEnabled } = useSettings().settings
   const { change, running, problem } = useChange()
-  const thisComputer = member.devices.find(({ thisDevice }) => thisDevice)
-  const isMine = thisComputer !== undefined
-  const along = useAnswer(async () => {
-    const { deviceIds, doubtful } = await apiClient.libraries.vouchedBy(library.id, deviceId)
-    // Often the first computer, now lost, let in the one that removes it.
-    return { vouched: deviceIds.filter((id) => id !== thisComputer?.deviceId), doubtful }
-  }, [library.id, deviceId])
-  const { vouched = [], doubtful = [] } = along.answer ?? {}
+  const isMine = member.devices.some(({ thisDevice }) => thisDevice)
+  const along = useAnswer(
+    () => apiClient.libraries.vouchedBy(library.id, deviceId),
+    [library.id, deviceId],
+  )
+  const { doubtful = [] } = along.answer ?? {}
   const [fates, setFates] = useState<Record<string, Fate>>({})
   const withFate = (fate: Fate) =>
     doubtful.map((each) => each.deviceId).filter((id) => fates[id] === fate)
-  const going = [deviceId, ...vouched, ...withFate('goes')]
+  const going = [deviceId, ...withFate('goes')]
   const whose = isMine ? 'your' : `${name}’s`
   const others = member.devices.filter((each) => !each.revoked && !going.includes(each.deviceId))
 
@@ -95,7 +93,6 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
       {label}
     </Button>
   )
-  const goesToo = vouched.length
   const frame = (
     title: string,
     description: string,
@@ -115,8 +112,9 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
       {doubtful.length > 0 && (
         <>
           <p>
-            {doubtful.length === 1 ? 'This computer' : 'These computers'} came in with {whose} keys.
-            If {pc} was stolen, the thief could have done that. Removing is final, so{' '}
+            {doubtful.length === 1 ? 'This computer was' : 'These computers were'} let in by {pc},
+            or came in with {whose} keys. If {pc} was stolen, the thief could have done that.
+            Removing is final, so{' '}
             {isMine ? 'say which are yours' : `ask ${name} first which are theirs`}.
           </p>
           <ul className="flex flex-col gap-2">
@@ -136,6 +134,9 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
               </li>
             ))}
           </ul>
+          {[...new Set(doubtful.map(({ note }) => note))].map(
+            (note) => note && <p key={note}>{note}</p>,
+          )}
         </>
       )}
       {along.problem && (
@@ -195,13 +196,6 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
         <p>
           It is also removed from your other libraries where this computer may do that.
           Notifications names those where it is still in, and who can remove it there.
-        </p>
-      )}
-      {goesToo > 0 && (
-        <p className="text-text-3">
-          {goesToo === 1
-            ? '1 other computer it approved goes too.'
-            : `${goesToo} other computers it approved go too.`}
         </p>
       )}
     </>,
