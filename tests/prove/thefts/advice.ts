@@ -87,6 +87,8 @@ async function heed(hands: Hands, know: Knowledge, look: Look, notice: Notificat
     case 'replace-keys':
       return makeKit(hands, true)
     case 'lost-pc': {
+      const isLost = know.personAt(home.pcOf(deviceId)) !== me
+      if (data.detail === 'others' && !isLost) return dismiss()
       if (data.detail === 'replace-keys') return makeKit(hands, true)
       const lost = own(entry!)?.devices.find((device) => device.deviceId === deviceId)
       return lost && remove(hands, know, entry!, lost)

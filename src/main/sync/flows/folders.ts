@@ -26,6 +26,7 @@ import { assertApproving } from '../records/signOps.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
 import { noteKnown } from '../store/knownComputers.ts'
+import { noteFound } from '../store/lostComputers.ts'
 import { loadChain, loadSeenRecords } from '../store/records.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
@@ -161,7 +162,8 @@ export async function finishResync(libraryId: string) {
 
 /** It comes back with the next pass that still finds a reason. */
 export function dismissIssue(libraryId: string, code: string, key: string) {
-  if (code === 'doubtful-pc') noteKnown([key])
+  if (code === 'doubtful-pc' || code === 'lost-pc') noteKnown([key])
+  if (code === 'lost-pc') noteFound(key)
   if (code === 'new-kit-elsewhere') noteKnown(makerOf(libraryId, key))
   clearIssue(libraryId, code as IssueCode, key)
 }

@@ -30,6 +30,7 @@ import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
 import { viewpoint, viewpoints } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { doubtfulPcs } from './doubtfulPcs.ts'
+import { withNameNote } from './pcsOfOneName.ts'
 import { undecidedFork } from './undecidedFork.ts'
 
 /** A member has new keys: the person hears of it on their other computers, owners if it was a reset. */
@@ -62,7 +63,8 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
       me?.device.certificate?.personId === identity.personId
     if (isMine && !wasDoneHere) {
       const message = SYNC_MESSAGES.newKitElsewhere({ pc, date })
-      raiseIssue(ctx.libraryId, 'new-kit-elsewhere', identity.personId, message)
+      const asked = newPc ? withNameNote(message, newPc.deviceId) : message
+      raiseIssue(ctx.libraryId, 'new-kit-elsewhere', identity.personId, asked)
     }
     // One that was lost goes with the person's own new keys.
     const lostOthers = member.devices.some(
@@ -174,23 +176,23 @@ export function noticeLostPcs(ctx: PassContext) {
   const approving = amPrimary(ctx) ? approvingDeviceOf(head)! : null
   // Replacing the keys is then the way to take its role, unless only somebody else has called it lost. Where two
   // copies of it have signed, only the kit can take their place.
-  const isReplaceable =
-    approving !== null &&
-    lostByOwnWord({ onlyHere: false }).has(approving) &&
-    undecidedFork(ctx) === null
+  const ownWord = lostByOwnWord({ onlyHere: false })
+  const isReplaceable = approving !== null && ownWord.has(approving) && undecidedFork(ctx) === null
   const messageFor = (deviceId: string): string => {
     const place = { pc: pcs.label(deviceId), library: library.name }
     if (approving === null) {
       return SYNC_MESSAGES.lostPcInTeam({ ...place, owner: displayName(names, head.primaryOwner) })
     }
-    if (isReplaceable) return SYNC_MESSAGES.lostPcApproves(place)
+    if (isReplaceable && ownWord.has(deviceId)) return SYNC_MESSAGES.lostPcApproves(place)
     if (lost.has(approving)) return SYNC_MESSAGES.lostPcHasRole(place)
     const where = approving === device.deviceId ? 'here' : `on ${pcs.label(approving)}`
     return SYNC_MESSAGES.lostPcInOwn({ ...place, where })
   }
   for (const { deviceId } of standing) {
-    const detail = isReplaceable ? 'replace-keys' : null
-    raiseIssue(libraryId, 'lost-pc', deviceId, messageFor(deviceId), detail)
+    const way = isReplaceable ? 'replace-keys' : null
+    const detail = ownWord.has(deviceId) ? way : 'others'
+    const message = withNameNote(messageFor(deviceId), deviceId)
+    raiseIssue(libraryId, 'lost-pc', deviceId, message, detail)
   }
 }
 
@@ -222,7 +224,8 @@ export function noticeDoubtfulPcs(ctx: PassContext) {
   for (const { deviceId } of doubtful) {
     const place = { pc: pcs.label(deviceId), library: library.name }
     const message = SYNC_MESSAGES.doubtfulPc({ ...place, how: howToRemove(deviceId) })
-    raiseIssue(libraryId, 'doubtful-pc', deviceId, message, approving && 'own')
+    const asked = withNameNote(message, deviceId)
+    raiseIssue(libraryId, 'doubtful-pc', deviceId, asked, approving && 'own')
   }
 }
 

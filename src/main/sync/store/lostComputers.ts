@@ -12,6 +12,9 @@ import { listSyncRows } from './syncRow.ts'
 
 const SETTING = 'internal:lostComputers'
 
+/** By computer, the libraries whose owners called it lost although the person has it. */
+const FOUND = 'internal:foundComputers'
+
 /** Who has said it: the person on this computer, on another of theirs, or the owner of somebody else's library. */
 const WORDS = ['here', 'own', 'others'] as const
 type Word = (typeof WORDS)[number]
@@ -42,6 +45,16 @@ export function forgetLost(deviceIds: readonly string[]) {
   writeLost(new Map(noted))
 }
 
+/** Only others have said so, and the person knows better. What anybody says of it later counts again. */
+export function noteFound(deviceId: string) {
+  const saying = listSyncRows().filter((row) =>
+    listedAsLost(row.library_id).some(([id]) => id === deviceId),
+  )
+  writeSetting(FOUND, { ...readFound(), [deviceId]: saying.map((row) => row.library_id) })
+  const noted = [...readLost()].filter(([id, word]) => id !== deviceId || word !== 'others')
+  writeLost(new Map(noted))
+}
+
 /**
  * Whoever makes new keys after their computer was put out of their own libraries has lost the one that did it.
  * Nobody else's word puts that one out in turn: the person is only told where it still is.
@@ -64,8 +77,15 @@ function readLost(): Map<string, Word> {
   const stored = readSetting(SETTING)
   const noted = new Map(Object.entries(isPlainObject(stored) ? stored : {}) as [string, Word][])
   const lost = new Map(noted)
-  for (const { library_id: libraryId } of listSyncRows()) {
+  const found = readFound()
+  const libraryIds = listSyncRows().map((row) => row.library_id)
+  // Whoever has put this computer out may be a thief. What they had said before was taken for the person's word.
+  for (const [deviceId] of libraryIds.filter(putOutBy).flatMap(listedAsLost)) {
+    if (lost.get(deviceId) === 'own') lost.set(deviceId, 'others')
+  }
+  for (const libraryId of libraryIds) {
     for (const [deviceId, word] of listedAsLost(libraryId)) {
+      if (word === 'others' && found[deviceId]?.includes(libraryId)) continue
       const known = lost.get(deviceId)
       if (!known || WORDS.indexOf(word) < WORDS.indexOf(known)) lost.set(deviceId, word)
     }
@@ -73,6 +93,11 @@ function readLost(): Map<string, Word> {
   if ([...lost].some(([deviceId, word]) => noted.get(deviceId) !== word)) writeLost(lost)
   lost.delete(heldDeviceId() ?? '')
   return lost
+}
+
+function readFound(): Record<string, string[]> {
+  const stored = readSetting(FOUND)
+  return isPlainObject(stored) ? (stored as Record<string, string[]>) : {}
 }
 
 function writeLost(lost: ReadonlyMap<string, Word>) {
@@ -89,6 +114,7 @@ function listedAsLost(libraryId: string): [string, Word][] {
     if (revokedIn === null || !revokedAsLost) return []
     // The owner of that time has said it: a library can be handed over since.
     const { primaryOwner } = chain[revokedIn - 2]
-    return [[deviceId, primaryOwner === member.memberId ? 'own' : 'others']]
+    const isOwnWord = primaryOwner === member.memberId && !putOutBy(libraryId)
+    return [[deviceId, isOwnWord ? 'own' : 'others']]
   })
 }

@@ -261,6 +261,7 @@ const OWN_ANSWERS: ReadonlySet<string> = new Set<IssueCode>([
   'removal-share',
   'gap-overdue',
   'new-kit-elsewhere',
+  'lost-pc',
   'doubtful-pc',
 ])
 
@@ -314,9 +315,11 @@ function cutOffNotice({ personal }: IssueAbout): IssueNotice {
   return action(title, 'remove-someone', [primary('copy-unshared', 'Copy to my library')])
 }
 
+/** What only others have called lost may be with its person. */
 function lostPcNotice({ detail }: IssueAbout): IssueNotice {
   return action('A lost computer is still in a library', 'lost-device', [
     detail === 'replace-keys' ? REPLACE_KEYS : OPEN_LIBRARY,
+    ...(detail === 'others' ? [{ intent: 'dismiss-issue', label: 'It isn’t lost' }] : []),
   ])
 }
 
