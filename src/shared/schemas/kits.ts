@@ -26,7 +26,9 @@ export type RecoveryKit = {
   fileName: string
   file: RecoveryKitFile
   code: string
-  /** After new keys: the names of the libraries where only the kit from before helps so far. */
+  /** After new keys: the names of the libraries here that this kit is for. */
+  newKitFor?: string[]
+  /** The names of those where only the kit from before helps so far. */
   oldKitFor?: string[]
 }
 

@@ -91,7 +91,8 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
         async keep(answer) {
           const kit = who === 'mine' ? null : await apiClient.identity.takePendingKit()
           setJoined({ ...answer, who })
-          setKit(kit)
+          const others = kit?.newKitFor ?? (who === 'lost' ? [] : null)
+          setKit(kit && others ? { ...kit, newKitFor: [...others, name] } : kit)
         },
         follow: refresh,
       })

@@ -110,15 +110,15 @@ test('former keys sign for new ones where a lost computer approves, and put it o
   noteRemovedHere([desk.deviceId])
   assert.deepEqual(await sync(), ['lost-pc'])
 
-  const { file, oldKitFor } = await makeNewRecoveryKit({ newIdentity: true })
+  const { file, newKitFor, oldKitFor } = await makeNewRecoveryKit({ newIdentity: true })
   const head = loadChain(TEAM).at(-1)!
   const [owner] = head.members
   assert.deepEqual([approvingDeviceOf(head), owner.identity.personId], [pc.deviceId, file.personId])
   assert.equal(owner.devices[1].revokedAsLost, true)
-  assert.deepEqual([identityRetired(owner), oldKitFor], [false, []])
+  assert.deepEqual([identityRetired(owner), newKitFor, oldKitFor], [false, ['Team'], []])
 })
 
-test('a computer that only somebody else calls lost keeps its role until the kit takes it', async (t) => {
+test('a computer that only somebody else calls lost keeps its role until the kit takes it, or it is found', async (t) => {
   const { ana, lib, sign, sync } = await openTestFolder(t)
   const desk = newPc()
   sign([attachPc(lib, ana, desk), { type: 'hand-approving', deviceId: desk.deviceId }])
@@ -126,7 +126,9 @@ test('a computer that only somebody else calls lost keeps its role until the kit
   assert.deepEqual(await sync(), ['lost-pc'])
   const [{ message, detail }] = listIssues(TEAM).filter(({ code }) => code === 'lost-pc')
   assert.match(message, /Make this computer the approving computer there with your kit/)
-  assert.equal(detail, null)
+  assert.equal(detail, 'others')
+  dismissIssue(TEAM, 'lost-pc', desk.deviceId)
+  assert.deepEqual(await sync(), [])
 })
 
 for (const here of [true, false]) {
@@ -176,8 +178,8 @@ test('without the keys that a library knows, only their kit helps there', async 
   const desk = newPc()
   sign([attachPc(lib, ana, desk), { type: 'hand-approving', deviceId: desk.deviceId }])
   await sync()
-  const { oldKitFor } = await makeNewRecoveryKit({ newIdentity: true })
-  assert.deepEqual(oldKitFor, ['Team'])
+  const { newKitFor, oldKitFor } = await makeNewRecoveryKit({ newIdentity: true })
+  assert.deepEqual([newKitFor, oldKitFor], [[], ['Team']])
   await takeApprovingRoleWithKit(TEAM, makeRecoveryKit(ana.keys, 'Ana'))
   assert.equal(ownerOf(TEAM).identity.personId, heldPersonId())
 })

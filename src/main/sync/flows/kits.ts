@@ -139,7 +139,7 @@ async function replaceIdentity(): Promise<RecoveryKit> {
     writePersonPublic(identityPublic(person), getProfile().displayName)
     forgetNextPersonKeys()
     await Promise.all(libraryIds.map(tellLibrary))
-    const answer = { ...kit, oldKitFor: librariesOfOldKit(person) }
+    const answer = { ...kit, ...librariesOfKits(person) }
     // It is handed over with the answer.
     setPendingKit(null)
     return answer
@@ -171,6 +171,14 @@ async function tellLibrary(libraryId: string) {
   }
 }
 
+/** By their names, which libraries here the new kit is for, and which still need the old one. */
+function librariesOfKits(person: PersonKeys) {
+  const old = librariesOfOldKit(person)
+  const mine = syncedLibraryIds().filter((id) => myActiveEntry(loadContext(id)))
+  const namesOf = (ids: readonly string[]) => ids.map((id) => loadContext(id).library.name)
+  return { newKitFor: namesOf(mine.filter((id) => !old.includes(id))), oldKitFor: namesOf(old) }
+}
+
 /**
  * The person's own libraries where nothing on this computer signs for them. The new keys wait there for the
  * approving computer: if it is gone, only the old kit takes its place.
@@ -186,7 +194,7 @@ function librariesOfOldKit({ personId }: PersonKeys): string[] {
       if (!isOwn || member.identity.personId === personId || identityRetired(member)) return []
       const isTold =
         amApproving(ctx) || (amPrimary(ctx) && former.some((keys) => signsFor(head!, keys)))
-      return isTold ? [] : [ctx.library.name]
+      return isTold ? [] : [libraryId]
     })
   } finally {
     for (const keys of former) wipePerson(keys)

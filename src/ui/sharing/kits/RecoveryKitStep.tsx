@@ -20,10 +20,12 @@ type KitReason = 'team' | 'personal-sync' | 'backups' | 'app-lock' | 'copy' | 'n
 const SAFE_PLACES =
   'Keep both somewhere safe, away from this computer, for example the file on a USB stick and the code in your password manager.'
 
-function introOf(reason: KitReason): string {
+function introOf(reason: KitReason, libraries: readonly string[]): string {
   switch (reason) {
-    case 'new-identity':
-      return 'Your old recovery kit lets nobody into your libraries any more. Save this new one, and keep the file and its code somewhere safe, away from this computer.'
+    case 'new-identity': {
+      const where = libraries.length > 0 ? ` in ${listWords(libraries)}` : ''
+      return `This new recovery kit takes the place of your old one${where}. Save it, and keep the file and its code somewhere safe, away from this computer.`
+    }
     case 'app-lock':
       return `Your recovery kit is a spare copy of your keys: a file and a code. If you forget your App Lock password, the kit gets you back in. ${SAFE_PLACES}`
   }
@@ -39,7 +41,7 @@ interface RecoveryKitStepProps {
 /** Goes on once the person has both halves of a new kit. */
 export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
   const id = useId()
-  const { refresh } = useLibraries()
+  const { entries, refresh } = useLibraries()
   const file = useRequest('The kit file couldn’t be saved there. Try another place.')
   const [isSaved, setSaved] = useState(false)
   const [typed, setTyped] = useState('')
@@ -68,13 +70,28 @@ export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
   }
 
   const groups = kit.code.split(' ')
+  const hasPersonal = entries.some(
+    ({ library, sync }) => library.kind === 'personal' && sync?.member,
+  )
   return (
     <form onSubmit={goOn} className="flex flex-col gap-4">
-      <p className="-mt-3 text-pretty text-text-2">{introOf(reason)}</p>
+      <p className="-mt-3 text-pretty text-text-2">{introOf(reason, kit.newKitFor ?? [])}</p>
       {(reason === 'personal-sync' || reason === 'backups') && (
         <Message kind="warning">
           Your personal library can’t be recovered if you lose every computer and this kit. Nobody
           else can open it, Brindlewick included.
+        </Message>
+      )}
+      {reason === 'team' && kit.newKitFor && (
+        <p className="text-pretty text-text-2">
+          This one is for {listWords(kit.newKitFor)}. If you had a kit before, keep it, too: your
+          other libraries still open with that.
+        </p>
+      )}
+      {reason === 'new-identity' && !hasPersonal && (
+        <Message kind="warning">
+          Does another computer of yours have more libraries? This kit doesn’t open those yet, and
+          your old one still does.
         </Message>
       )}
       {reason === 'new-identity' && <OldKitNotes libraries={kit.oldKitFor ?? []} />}
