@@ -24,6 +24,7 @@ import { sendRequest } from '../records/sendRequest.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import { isFormerPerson } from '../store/personKeys.ts'
 import { getSyncRow } from '../store/syncRow.ts'
+import { noteJoined } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
@@ -35,12 +36,14 @@ import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> {
   const shared = await openSharedLibrary(input)
-  const { libraryId } = shared
+  const { libraryId, file } = shared
   assertJoinable(shared, input)
-  if (needsIdentity(input)) {
+  const isNew = needsIdentity(input)
+  if (isNew) {
     withTransaction(getDb(), () => ensureIdentity('team-library', getDb(), libraryId))
     await withPerson(undefined, (person) => requirePerson(person, libraryId))
   }
+  noteJoined(file.libraryId, isNew)
   const answer = await withNewSetUp(shared, async () => {
     const asked = await askToJoin(libraryId, input)
     if (asked !== 'keys are spent') return asked

@@ -18,6 +18,7 @@ import { sendRequest } from '../records/sendRequest.ts'
 import { takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { withKeysKnownThere } from '../records/tellOfPerson.ts'
 import { listIssues } from '../store/issues.ts'
+import { keysFromTeams } from '../store/newKeys.ts'
 import { pcNamer } from '../store/pcNames.ts'
 import {
   heldPersonId,
@@ -120,7 +121,7 @@ function keepPerson({ libraryId }: PassContext, person: PersonKeys) {
     const head = row.library_id === libraryId ? undefined : loadChain(row.library_id).at(-1)
     return head && held !== person.personId && held !== null && memberOfPerson(head, held) !== null
   })
-  if (isInUse) return
+  if (isInUse && !keysFromTeams().has(held!)) return
   writePersonPublic(identityPublic(person), getProfile().displayName)
   savePersonKeys(person)
 }

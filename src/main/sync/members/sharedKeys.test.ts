@@ -45,6 +45,7 @@ function makeTheft() {
       chain,
       lost,
       known: new Set(),
+      own: null,
       ...findDevice(chain.at(-1)!, pc.deviceId)!,
     }
   }

@@ -17,6 +17,8 @@ export type Viewpoint = {
   lost: ReadonlySet<string>
   /** Those that the person has let into a library of their own, or has said to be theirs, on this one. */
   known: ReadonlySet<string>
+  /** Keys and computers that are the person's, whatever this library says. Null for a library of their own. */
+  own: ReadonlySet<string> | null
 }
 
 /**
@@ -26,11 +28,33 @@ export type Viewpoint = {
 export function mayShareKeys(view: Viewpoint, other: DeviceEntry): boolean {
   const { chain, member, lost, known } = view
   if (lost.has(other.deviceId)) return false
-  if (!deviceIsCertified(chain.at(-1)!.libraryId, member, other)) return false
+  if (!deviceIsCertified(chain.at(-1)!.libraryId, member, other) || !isOfOwn(view, other)) {
+    return false
+  }
   if (isSurelyTheirs(view, other)) return true
   const isByPresentKeys = keysLettingIn(view, other) === member.identity.personId
   if (isByPresentKeys && !identityRetired(member)) return true
   return known.has(other.deviceId)
+}
+
+/**
+ * Whoever owns a team can put others into a member's place. So a computer has to come from those that are the
+ * person's, or to have had a certificate by keys of theirs.
+ */
+function isOfOwn({ chain, member, own }: Viewpoint, other: DeviceEntry): boolean {
+  if (!own) return true
+  const ways = waysIn(chain, other)
+  const resets = [...member.formerIdentities.map(({ from }) => from), member.identity.since]
+  const certified = resets.flatMap((version) =>
+    [...ways].map((id) => findDevice(chain[version - 1], id)?.device.certificate?.personId ?? ''),
+  )
+  return !own.isDisjointFrom(ways) || certified.some((personId) => own.has(personId))
+}
+
+/** By which computers and keys one came in. */
+export function waysIn(chain: Viewpoint['chain'], device: DeviceEntry): ReadonlySet<string> {
+  const { ids, personId } = lettingIn({ chain, lost: new Set() }, device)
+  return personId ? ids.add(personId) : ids
 }
 
 /** Whether the member's present keys may be a thief's: made on a lost computer, or on one that it has let in. */
@@ -64,7 +88,7 @@ export function keysLettingIn(view: Viewpoint, device: DeviceEntry): string | nu
   return lettingIn({ ...view, lost: new Set() }, device).personId
 }
 
-export function isOwnLibrary({ chain, member }: Viewpoint): boolean {
+export function isOwnLibrary({ chain, member }: Pick<Viewpoint, 'chain' | 'member'>): boolean {
   return chain.at(-1)!.primaryOwner === member.memberId
 }
 
@@ -72,7 +96,7 @@ export function isOwnLibrary({ chain, member }: Viewpoint): boolean {
  * A computer, the one that vouched for it, and so on, up to one that was lost. They are looked up as they came in:
  * new keys put a certificate into the voucher's place.
  */
-function lettingIn({ chain, lost }: Viewpoint, { deviceId }: DeviceEntry) {
+function lettingIn({ chain, lost }: Pick<Viewpoint, 'chain' | 'lost'>, { deviceId }: DeviceEntry) {
   const ids = new Set<string>()
   let next: string | undefined = deviceId
   while (next && !ids.has(next) && !lost.has(next)) {

@@ -18,6 +18,7 @@ import {
   type TestPerson,
 } from '../members/testTeam.ts'
 import { openTestFolder } from '../pages/testFolder.ts'
+import { noteKeysFromTeam } from '../store/newKeys.ts'
 import { heldPersonId, loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
 import { saveChain } from '../store/records.ts'
 import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
@@ -124,6 +125,23 @@ test('new keys come through somebody else’s library only from who is in none o
   await sync()
   assert.equal(heldPersonId(), ana.keys.personId)
   deleteSyncState('own', null)
+  await sync()
+  assert.equal(heldPersonId(), personId)
+})
+
+test('keys that a team’s library has brought give way to those of the person’s own', async (t) => {
+  const { lib, ana, pc, put, sign, sync } = await openTestFolder(t)
+  const [from, others] = [newPc(), newPersonKeys()]
+  sign([attachPc(lib, ana, from, pc)])
+  savePersonKeys(others)
+  const { personId } = ana.keys
+  put(
+    handoffPath(from.deviceId, pc.deviceId),
+    handOff({ lib, ana, pc, from, keys: ana.keys, personId }),
+  )
+  await sync()
+  assert.equal(heldPersonId(), others.personId)
+  noteKeysFromTeam(others.personId, true)
   await sync()
   assert.equal(heldPersonId(), personId)
 })

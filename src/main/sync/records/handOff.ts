@@ -26,11 +26,12 @@ import {
 } from '../members/record.ts'
 import { areKeysLost, isOwnLibrary, mayShareKeys, type Viewpoint } from '../members/sharedKeys.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
-import { lostComputers } from '../store/lostComputers.ts'
 import {
   areNewerThanHeld,
   heldKeysMade,
+  keysFromTeams,
   newKeysToTell,
+  noteKeysFromTeam,
   noteKeysMade,
   noteNewKeys,
 } from '../store/newKeys.ts'
@@ -65,8 +66,8 @@ export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
 }
 
 /**
- * The person's other computers whose place there no certificate of the present keys proves. Nobody gets any
- * while a lost computer is in the library too, nor who would pass them on to one elsewhere.
+ * The person's other computers whose place there no certificate of the present keys proves. Nobody gets any who is in
+ * a library together with a lost computer, and would pass them on to it.
  */
 function receivers({ chain, syncId }: PassContext, { member, device }: ListedDevice) {
   if (identityRetired(member)) return []
@@ -77,17 +78,13 @@ function receivers({ chain, syncId }: PassContext, { member, device }: ListedDev
       other.certificate?.personId !== member.identity.personId,
   )
   if (lacking.length === 0 || !deviceIsCertified(syncId, member, device)) return []
-  const lost = lostComputers()
-  if (member.devices.some(({ deviceId, revokedIn }) => revokedIn === null && lost.has(deviceId))) {
-    return []
-  }
   const view = viewpoint(chain, { member, device })
   return lacking.filter(
-    (other) => mayShareKeys(view, other) && !meetsLostComputer(member, other.deviceId, lost),
+    (other) => mayShareKeys(view, other) && !meetsLostComputer(member, other.deviceId, view.lost),
   )
 }
 
-/** Whether another library has a computer together with a lost one that this member's list doesn't tell of. */
+/** Whether any library has a computer together with a lost one that this member's list doesn't tell of. */
 function meetsLostComputer(
   member: MemberEntry,
   deviceId: string,
@@ -157,10 +154,10 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
   const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
     ({ path }) => HANDOFF_FILE_RE.exec(path)?.[2] === device.deviceId,
   )
+  if (files.length === 0) return
   const held = heldPersonId()
-  if (files.length === 0 || !needsKeys(ctx, member, held)) return
   const view = viewpoint(ctx.chain, me)
-  if (areKeysLost(view)) return
+  if (!needsKeys(ctx, view, held) || areKeysLost(view)) return
   for (const { path } of files) {
     const handOff = await readHandOff(location, path)
     const person = handOff && openHandOff(ctx, view, path, handOff)
@@ -169,7 +166,9 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
       if (person.personId !== member.identity.personId) continue
       savePersonKeys(person)
       const madeAt = keysMadeAt(ctx.chain.at(-1)!, member)
-      if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
+      const isFromTeam = !knowsOwnKeys(view, held)
+      noteKeysFromTeam(person.personId, isFromTeam)
+      if (madeAt && !isFromTeam) noteKeysMade({ personId: person.personId, madeAt, here: false })
       if (held) noteReplaced(ctx, member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
     } finally {
@@ -184,12 +183,13 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
  */
 function needsKeys(
   { libraryId, lib, chain }: PassContext,
-  member: MemberEntry,
+  { member, own }: Viewpoint,
   held: string | null,
 ): boolean {
   const { identity, formerIdentities } = member
   if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
   if (held === identity.personId || isFormerPerson(identity.personId)) return false
+  if (own === null && keysFromTeams().has(held)) return true
   const head = chain.at(-1)!
   // It may not have heard yet of those that replaced its own here.
   const areBothNew = heldKeysMade(held) !== null && keysMadeAt(head, member) !== null
@@ -232,6 +232,14 @@ function tellsAtHome(view: Viewpoint, senderId: string): boolean {
     .some(({ member }) =>
       member.devices.some(({ deviceId, revokedIn }) => deviceId === senderId && revokedIn === null),
     )
+}
+
+/** Whether anything here could tell whose the keys are that a team's library brings. */
+function knowsOwnKeys({ lost }: Viewpoint, held: string | null): boolean {
+  if (held && !keysFromTeams().has(held)) return true
+  return viewpoints(lost)
+    .values()
+    .some(({ own }) => own === null)
 }
 
 type HandOff = Record<string, unknown>

@@ -25,6 +25,21 @@ export function heldKeysMade(personId: string): KeysMade | null {
   return made?.personId === personId ? made : null
 }
 
+const FROM_TEAMS = 'internal:keysFromTeams'
+
+/**
+ * Keys that came through a team's library while nothing here could tell whose they are. They give way to those of the
+ * first library of the person's own.
+ */
+export function keysFromTeams(): ReadonlySet<string> {
+  return new Set((readSetting(FROM_TEAMS) ?? []) as string[])
+}
+
+export function noteKeysFromTeam(personId: string, isFromTeam: boolean) {
+  const others = [...keysFromTeams()].filter((id) => id !== personId)
+  writeSetting(FROM_TEAMS, isFromTeam ? [...others, personId] : others)
+}
+
 /** Whether a library knows keys of another computer that were made after those that are held here. */
 export function areNewerThanHeld(head: MemberListRecord, member: MemberEntry, held: string) {
   const [madeAt, own] = [keysMadeAt(head, member), heldKeysMade(held)]
