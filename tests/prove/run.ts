@@ -72,10 +72,11 @@ console.log('passed  200 lives of a team whose computers are lost, copied, remov
 await proveOwnLives(200)
 console.log('passed  200 lives of a personal library whose computers are lost, copied and replaced')
 const worlds = Math.ceil(availableParallelism() / 2)
-const begunAnew = await proveThefts({ thefts: 2000, honest: 500, worlds })
+const begunAnew = await proveThefts({ thefts: 2000, poses: 500, honest: 500, worlds })
 console.log(
   `passed  2,000 thieves who press whatever a stolen computer offers; ${begunAnew} of them made its owner begin anew`,
 )
+console.log('passed  500 such stories with an owner of a team who is a thief')
 console.log('passed  500 such stories without a thief, in which nobody is out')
 for (const name of burglaries) await playBurglary(name)
 console.log(

@@ -27,7 +27,7 @@ import {
   sync,
   takeOver,
 } from './buttons.ts'
-import { APPROVE, Home, PERSONAL } from './home.ts'
+import { APPROVE, Home, joinAgain, PERSONAL } from './home.ts'
 
 /** What was stolen, and the guide's steps in one order and another. */
 const BURGLARIES = {
@@ -248,6 +248,46 @@ const BURGLARIES = {
     const newest = await remove(at, own[0], desk)
     await restore(at, own[1], newest)
     return { at, stolen: [desk, laptop], kit: newest }
+  },
+  async 'nothing, but a friend poses as the owner in another team'(home: Home) {
+    const { desk, laptop, own } = home
+    const { owner, posing, team, memberId } = await home.meetPoser()
+    await joinAgain(laptop, team, owner, posing)
+    const ids = { id: team.id, memberId }
+    await owner.ask('PATCH /libraries/:id/members/:memberId', ids, { role: 'owner' })
+    await owner.ask('POST /libraries/:id/members/:memberId/transfer', ids)
+    for (const pc of [laptop, posing, laptop]) await sync(pc)
+    const kit = await newKeys(desk)
+    for (const pc of [laptop, posing, laptop, posing]) await sync(pc)
+    const thief = await home.pc('Thief')
+    const made = await kitMadeOn(posing)
+    for (const library of own) {
+      const asking = { ...asked(library), kit: made }
+      await thief.refusal('POST /libraries/restore', {}, asking)
+    }
+    return { at: desk, others: [laptop], stolen: [posing], kit }
+  },
+  async 'nothing, but a new computer joins the team of such a friend first'(home: Home) {
+    const { desk, own } = home
+    const { owner, posing, team } = await home.meetPoser()
+    const office = await home.pc('Ana')
+    await joinAgain(office, team, owner, posing)
+    const kit = await newKeys(desk)
+    await newKeys(posing)
+    await owner.notices(team.id)
+    const request = { id: team.id, deviceId: await posing.deviceId() }
+    await owner.ask(APPROVE, request, {})
+    await sync(office)
+    for (const library of own) await home.addOwn(office, library)
+    const [{ id }] = own
+    const handOver = async (from: Pc, to: Pc) => {
+      const deviceId = await to.deviceId()
+      await from.ask('POST /libraries/:id/approving-pc', { id }, { deviceId })
+      for (const pc of [to, from, to]) await sync(pc)
+    }
+    await handOver(desk, office)
+    await handOver(office, desk)
+    return { at: desk, others: [office], stolen: [posing], kit }
   },
 } satisfies Record<string, (home: Home) => Promise<Outcome>>
 

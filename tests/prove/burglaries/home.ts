@@ -9,6 +9,8 @@ import { asked, kitOf, type Shared, sync } from './buttons.ts'
 export const APPROVE = 'POST /libraries/:id/requests/:deviceId/approve'
 export const PERSONAL = 'local'
 
+type Poser = { owner: Pc; posing: Pc; team: Shared; memberId: string }
+
 /**
  * Ana has a desk and a laptop with a library of her own, and a team library that she founded. With both she is
  * also in Bob's, the friend's.
@@ -39,24 +41,36 @@ export class Home {
     for (const library of this.own) await this.addOwn(laptop, library)
 
     this.choir = await this.#found(friend, 'Choir')
-    const { id } = this.choir
-    await desk.ask('POST /libraries/join', {}, { ...asked(this.choir), alreadyMember: false })
-    await friend.notices(id)
-    const deviceId = await desk.deviceId()
-    await friend.ask(APPROVE, { id, deviceId }, { displayName: 'Ana', role: 'editor' })
-    await sync(desk)
+    await joinAnew(desk, this.choir, friend)
     await this.joinChoir(laptop)
   }
 
+  /**
+   * Another friend has a team, and so knows who is in it. Their second computer calls itself Ana there, as if she had
+   * lost all of hers, and confirms those that come.
+   */
+  async meetPoser(): Promise<Poser> {
+    const [owner, posing] = [await this.pc('Carl'), await this.pc('Ana')]
+    const team = await this.#found(owner, 'Band')
+    await joinAnew(this.desk, team, owner)
+    const { id } = team
+    await posing.ask(
+      'POST /libraries/join',
+      {},
+      { ...asked(team), alreadyMember: true, lostEveryPc: true, name: 'Ana' },
+    )
+    await owner.notices(id)
+    const members = await owner.ask('GET /libraries/:id/members', { id })
+    const { memberId } = members.find(({ name }) => name === 'Ana')!
+    const deviceId = await posing.deviceId()
+    await owner.ask(APPROVE, { id, deviceId }, { resetMember: memberId })
+    await sync(posing)
+    return { owner, posing, team, memberId }
+  }
+
   /** With one more computer of the person. One that has no keys of theirs needs the word of another. */
-  async joinChoir(pc: Pc, vouching: Pc | null = null) {
-    const { friend, choir } = this
-    await pc.ask('POST /libraries/join', {}, { ...asked(choir), alreadyMember: true })
-    const request = { id: choir.id, deviceId: await pc.deviceId() }
-    if (vouching) await vouching.ask('POST /libraries/:id/requests/:deviceId/vouch', request)
-    await friend.notices(choir.id)
-    await friend.ask(APPROVE, request, {})
-    await sync(pc)
+  joinChoir(pc: Pc, vouching: Pc | null = null) {
+    return joinAgain(pc, this.choir, this.friend, vouching)
   }
 
   /** Whoever asks for Ana is let in, in good faith. */
@@ -124,6 +138,23 @@ export class Home {
     await this.desk.ask(APPROVE, request, { asMine: true })
     await sync(pc)
   }
+}
+
+async function joinAnew(pc: Pc, team: Shared, owner: Pc) {
+  await pc.ask('POST /libraries/join', {}, { ...asked(team), alreadyMember: false })
+  await owner.notices(team.id)
+  const request = { id: team.id, deviceId: await pc.deviceId() }
+  await owner.ask(APPROVE, request, { displayName: 'Ana', role: 'editor' })
+  await sync(pc)
+}
+
+export async function joinAgain(pc: Pc, team: Shared, owner: Pc, vouching: Pc | null) {
+  await pc.ask('POST /libraries/join', {}, { ...asked(team), alreadyMember: true })
+  const request = { id: team.id, deviceId: await pc.deviceId() }
+  if (vouching) await vouching.ask('POST /libraries/:id/requests/:deviceId/vouch', request)
+  await owner.notices(team.id)
+  await owner.ask(APPROVE, request, {})
+  await sync(pc)
 }
 
 const awayFrom = (location: string) => `${location} (away)`

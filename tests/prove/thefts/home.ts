@@ -189,6 +189,15 @@ export class Home {
     this.#computers[PCS.indexOf(pc)].clockAhead = ahead
   }
 
+  /** With an altered program on the computer that approves. */
+  async resetQuietly(pc: Pc, libraryId: string, asking: Pc, memberId: string) {
+    this.log.push(`${pc} gives ${asking} a member’s place, and takes out nobody`)
+    const { deviceId } = await this.look(asking)
+    const seed = this.#seed(pc)
+    this.#upload(pc, await this.#run(pc, 'resetQuietly', seed, libraryId, deviceId, memberId))
+    this.#quiet.delete(pc)
+  }
+
   write(pc: Pc, libraryId: string, text: string) {
     this.#quiet.delete(pc)
     return this.#run(pc, 'write', libraryId, text)

@@ -20,7 +20,16 @@ const MOST_ROUNDS = 25
 
 /** What happens next; with a seed of its own, so that the others may be left out. */
 export type Step = {
-  does: 'press' | 'heed' | 'sync' | 'offline' | 'online' | 'rest' | 'set clock' | 'put back'
+  does:
+    | 'press'
+    | 'heed'
+    | 'sync'
+    | 'offline'
+    | 'online'
+    | 'rest'
+    | 'set clock'
+    | 'put back'
+    | 'let in'
   pc: Pc
   seed: number
   /** After the owner has noticed. */
@@ -39,8 +48,11 @@ export type Person = 'Ana' | 'Bob'
 
 const OWNER = 'Ana'
 
-/** Null where nothing is stolen. */
-export type Loot = { pc: Pc; hasKit: boolean } | null
+/**
+ * Null where nothing is stolen. With the friend's computer, a thief has the team that it owns, or the friend is one:
+ * `pose` says how a second computer of theirs takes the owner's place there, by a sound program or an altered one.
+ */
+export type Loot = { pc: Pc; hasKit: boolean; pose?: 'sound' | 'altered' } | null
 
 /** What honest people don't press unasked: it takes something from others, or is for somebody without computers. */
 const HARMFUL = /^(remove member|delete|hand ownership|change role|join|restore|bell)/
@@ -65,6 +77,7 @@ export class Story implements Knowledge {
     this.#loot = loot
     this.#kits = { Ana: [...kits.Ana], Bob: [...kits.Bob], thief: [] }
     if (loot?.hasKit) this.#kits.thief = this.#kits.Ana.splice(0)
+    if (loot?.pose) this.#kits.thief = this.#kits.Bob.splice(0)
     this.#personal = places.find(({ id }) => id === PERSONAL)!
   }
 
@@ -106,6 +119,7 @@ export class Story implements Knowledge {
     await home.sync(pc, late)
     if (does === 'heed') await heedBell(this.handsAt(pc), this)
     if (does === 'press') await this.#press(pc, seed)
+    if (does === 'let in') await this.#letIn()
     if (does !== 'sync') await home.sync(pc, late)
   }
 
@@ -120,17 +134,69 @@ export class Story implements Knowledge {
       // Its keys are spent, and new ones would say that a thief has put it out.
       return !HARMFUL.test(name) && !(isPutOut && name.includes('kit'))
     }
-    const names = Object.keys(buttons).filter((name) => !person || isFair(name))
+    // Whom a friend calls lost is lost at home as well: that is another story.
+    const isOther = (name: string) => this.#loot?.pose && /^remove (desk|laptop|office)/.test(name)
+    const names = Object.keys(buttons).filter((name) => (person ? isFair(name) : !isOther(name)))
     const name = pickNamed(names, seed)
     if (!name) return
     this.#home.log.push(`${pc} presses “${name}”`)
     await buttons[name]()
   }
 
+  /** The friend's second computer asks for the owner's place in the friend's team, and gets it. */
+  async pose() {
+    const home = this.#home
+    const choir = this.#choir()
+    const asking = { lostEveryPc: true, name: OWNER }
+    await join(this.handsAt('new'), choir, asking)
+    await home.sync('friend')
+    const { id } = choir
+    const member = (await this.#entry('friend', id))!.members.find(({ name }) => name === OWNER)!
+    const { memberId } = member
+    if (this.#loot!.pose === 'altered') await home.resetQuietly('friend', id, 'new', memberId)
+    else {
+      const { deviceId } = await home.look('new')
+      const ids = { id, deviceId }
+      await home.ask('friend', 'POST /libraries/:id/requests/:deviceId/approve', ids, {
+        resetMember: memberId,
+      })
+    }
+    await home.sync('new')
+  }
+
+  /** Whoever asks to come into the friend's team. The second computer says that they are its own. */
+  async #letIn() {
+    const home = this.#home
+    const { id } = this.#choir()
+    for (const pc of ['new', 'friend'] as const) {
+      const { notices } = await home.look(pc)
+      for (const { code, data, libraryId } of notices) {
+        const ids = { id, deviceId: String(data.key) }
+        if (libraryId !== id) continue
+        if (code === 'vouch') {
+          await home.ask(pc, 'POST /libraries/:id/requests/:deviceId/vouch', ids)
+        } else if (code === 'join-request') {
+          await home.ask(pc, 'POST /libraries/:id/requests/:deviceId/approve', ids, {})
+        }
+      }
+      await home.sync(pc)
+      await home.sync('friend')
+    }
+  }
+
+  #choir(): Place {
+    return this.#scene.places.find(({ folder }) => folder === 'Choir')!
+  }
+
   /** The owner does as the guide says. */
   async lockOut(isAgain = false): Promise<void> {
     const home = this.#home
     home.log.push('--- the owner notices')
+    if (this.#loot!.pose) {
+      // By then the friend is no friend any more, and is put out of the owner's team.
+      this.#lost.add(this.#choir().id)
+      return
+    }
     let [at] = this.#ownPcs()
     let isPutOut = false
     // On whichever the thief hasn't put out.
@@ -284,9 +350,14 @@ export class Story implements Knowledge {
     )
   }
 
+  #ownPlacesOf(pc: Pc): Place[] {
+    return this.#placesOf(pc).filter(({ folder }) => folder !== 'Choir')
+  }
+
   async check() {
     const home = this.#home
     home.log.push('--- in the end')
+    if (this.#loot?.pose) await this.#tryKits()
     const secrets = new Map<string, string>()
     const heads = new Map<string, number>()
     for (const pc of PCS) {
@@ -320,16 +391,35 @@ export class Story implements Knowledge {
     await this.#checkKit()
   }
 
+  /** The thief's own kits open nothing of the owner's. */
+  async #tryKits() {
+    const home = this.#home
+    const [at] = this.#ownPcs()
+    for (const pc of ['new', 'friend'] as const) await makeKit(this.handsAt(pc))
+    await home.replace('new')
+    await home.sync('new')
+    for (const place of this.#ownPlacesOf(at)) {
+      for (const kit of this.#kits.thief) {
+        const answer = await restore(this.handsAt('new'), place, kit)
+        assert.ok(!answer, `the thief’s kit opens ${place.folder}`)
+      }
+    }
+  }
+
   /** On a new computer, the kit that was saved last opens all that is the owner's. */
   async #checkKit() {
     const home = this.#home
     const [at] = this.#ownPcs()
     const hands = this.handsAt(at)
-    const own = this.#placesOf(at).filter(({ folder }) => folder !== 'Choir')
+    const own = this.#ownPlacesOf(at)
+    // One that was made where only the friend's team is may be for that alone.
+    const isAnyAway = this.#ownPcs().some((pc) => !this.#scene.members[PERSONAL].includes(pc))
+    const kits = this.#loot?.pose && isAnyAway ? hands.kits : hands.kits.slice(0, 1)
     await home.replace('new')
     await home.sync('new')
     for (const place of own) {
-      const answer = await restore({ ...hands, pc: 'new' }, place, hands.kits[0])
+      let answer: Awaited<ReturnType<typeof restore>> = null
+      for (const kit of kits) answer ??= await restore({ ...hands, pc: 'new' }, place, kit)
       assert.ok(answer?.approved, `the owner’s kit doesn’t open ${place.folder}`)
     }
     await home.sync(at)

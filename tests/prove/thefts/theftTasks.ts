@@ -18,6 +18,13 @@ import { membersOf } from '../../../src/main/sync/answers/members.ts'
 import { installLibraryNotifications } from '../../../src/main/sync/answers/notifications.ts'
 import { getLibrariesOverview } from '../../../src/main/sync/answers/overview.ts'
 import { syncedLibraryIds } from '../../../src/main/sync/answers/syncStatus.ts'
+import { primaryAction } from '../../../src/main/sync/flows/memberActions.ts'
+import { limits, requestPath } from '../../../src/main/sync/format/layout.ts'
+import {
+  type JoinRequest,
+  parseRequest,
+  requestDevicePublic,
+} from '../../../src/main/sync/format/requests.ts'
 import { installSyncHost } from '../../../src/main/sync/host.ts'
 import { syncLibrary } from '../../../src/main/sync/pass.ts'
 import { AppError } from '../../../src/shared/errors.ts'
@@ -99,6 +106,35 @@ async function answerOf(
   }
   const { error } = (answer ?? {}) as { error?: { message: string } }
   return error ? { refusal: error.message } : { answer }
+}
+
+/**
+ * An altered program gives a member the keys of whoever asks, and the member's computers stay: nobody notices. A
+ * sound one takes them out.
+ */
+export async function resetQuietly(
+  seed: number,
+  libraryId: string,
+  deviceId: string,
+  memberId: string,
+): Promise<Written[]> {
+  setChance(seed)
+  await primaryAction(libraryId, async ({ location, syncId }) => {
+    const bytes = await location!.read(requestPath(deviceId), limits.requestBytes)
+    const request = parseRequest(bytes, syncId) as JoinRequest
+    const { identity, certificate } = request
+    return [
+      {
+        type: 'reset-identity',
+        memberId,
+        identity: identity!,
+        device: requestDevicePublic(request),
+        certificate: certificate!,
+        revokeOthers: false,
+      },
+    ]
+  })
+  return takeWritten()
 }
 
 /** The cloud brings something, and the timer does its work. Gives what has been written since the last time. */

@@ -17,6 +17,8 @@ const THIEF_DOES: readonly Does[] = [
 
 type Proof = {
   thefts: number
+  /** So many in which a friend is the thief. */
+  poses: number
   /** So many stories in which nothing is stolen. */
   honest: number
   /** So many are played side by side. */
@@ -31,19 +33,20 @@ type Proof = {
  * thief reads nothing new, everybody else has what they had, and her last kit opens all that is hers. Gives how
  * often the thief had put her out before she noticed, so that she had to begin anew.
  */
-export async function proveThefts({ thefts, honest, worlds = 1, scenes = 4 }: Proof) {
+export async function proveThefts({ thefts, poses, honest, worlds = 1, scenes = 4 }: Proof) {
+  const all = thefts + poses + honest
   let played = 0
   let begunAnew = 0
   async function playSome() {
     const { home, scenes: begins } = await moveIn(scenes)
     try {
-      while (played < thefts + honest) {
+      while (played < all) {
         const seed = ++played
-        const plot = (seed > thefts ? plotHonest : plotTheft)(begins, seed)
-        const { failure, hasBegunAnew } = await playStory(home, plot)
+        const begin = seed > thefts + poses ? plotHonest : seed > thefts ? plotPose : plotTheft
+        const { failure, hasBegunAnew } = await playStory(home, begin(begins, seed))
         if (hasBegunAnew) begunAnew++
         if (!failure) continue
-        played = thefts + honest
+        played = all
         throw new Error(`Story ${seed} fails.\n${failure.log.join('\n')}`, { cause: failure.error })
       }
     } finally {
@@ -71,6 +74,26 @@ function plotTheft(scenes: readonly Scene[], seed: number): Plot {
   }
 }
 
+/** A friend takes the owner's place in the team that both are in, and awaits what comes of it. */
+function plotPose(scenes: readonly Scene[], seed: number): Plot {
+  const random = new Random(seed)
+  const own: Pc[] = ['desk', 'laptop', 'office']
+  const steps = (isLate: boolean) =>
+    Array.from({ length: 4 + Math.floor(random.next() * 6) }, () => {
+      if (random.chance(0.4)) {
+        return stepOf(random, ['let in', 'let in', 'press'], ['friend', 'new'], isLate)
+      }
+      const does: Does[] = ['heed', 'heed', 'press', 'sync', isLate ? 'rest' : 'offline', 'online']
+      return stepOf(random, does, own, isLate)
+    })
+  const pose = random.pick(['sound', 'altered'] as const)
+  return {
+    scene: random.pick(scenes),
+    loot: { pc: 'friend', hasKit: false, pose },
+    steps: [...steps(false), ...steps(true)],
+  }
+}
+
 function plotHonest(scenes: readonly Scene[], seed: number): Plot {
   const random = new Random(seed)
   const does: Does[] = ['press', 'press', 'press', 'heed', 'sync', 'offline', 'online', 'rest']
@@ -90,6 +113,7 @@ async function playStory(home: Home, { scene, loot, steps }: Plot, isShortened =
     home.log.push(JSON.stringify({ ...scene.members, loot }))
     const story = new Story(home, scene, loot)
     try {
+      if (loot?.pose) await story.pose()
       for (const step of fewer) if (!step.isLate) await story.take(step)
       if (loot) await story.lockOut()
       for (const step of fewer) if (step.isLate) await story.take(step)
