@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { existsSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { dataFolder } from '../../dataFolder.ts'
+import { dataFolder, setDataFolder } from '../../dataFolder.ts'
+import { createBlock, deleteBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
 import { createFolder } from '../../library/folders.ts'
-import { getDb } from '../../storage/database.ts'
+import { closeDb, getDb } from '../../storage/database.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
 import { waitingCount } from '../changes/items/outbox.ts'
 import { syncLibrary } from '../pass.ts'
@@ -69,4 +70,42 @@ test('a computer whose lost keys an earlier version replaced by others joins aga
   await rejoinWithNewKeys(kit)
   const joined = getSyncStatus(id)
   assert.deepEqual([joined.state, joined.approving, joined.issues], ['synced', true, []])
+})
+
+test('an approving computer that goes back to a backup has what it did since', async (t) => {
+  const { share, newFolder } = await openTestFolders(t)
+  const { id } = await share('A')
+  const kit = takePendingKit()!
+  const newBlock = (name: string) => createBlock({ type: 'Role', name, content: 'old' }, id).id
+  const [rewritten, renamed, deleted] = ['rewritten', 'renamed', 'deleted'].map(newBlock)
+  await syncLibrary(id)
+  closeDb()
+  const backup = newFolder('backup')
+  cpSync(dataFolder(), backup, { recursive: true })
+
+  updateBlock(rewritten, { content: 'new' }, id)
+  updateBlock(renamed, { name: 'by its new name', tags: ['tagged'] }, id)
+  deleteBlock(deleted, id)
+  newBlock('new')
+  await syncLibrary(id)
+  closeDb()
+  setDataFolder(backup)
+  const { issues } = (await syncLibrary(id))!
+  assert.deepEqual(
+    issues.map(({ code }) => code),
+    ['clone'],
+  )
+
+  await rejoinWithNewKeys(kit)
+  assert.deepEqual(
+    getBlocks([id])
+      .map(({ name, content, tags }) => [name, content, ...tags])
+      .sort(),
+    [
+      ['by its new name', 'old', 'tagged'],
+      ['new', 'old'],
+      ['rewritten', 'new'],
+    ],
+  )
+  assert.deepEqual(getSyncStatus(id).issues, [])
 })

@@ -150,7 +150,9 @@ async function saveWork(libraryId: string, kit: PersonKeys | null): Promise<Plac
     await freshRead(ctx)
     const me = myEntry(ctx)
     if (me) await restorePinnedPages(ctx, me)
-    const items = me ? await takeOtherCopy(ctx, me) : []
+    // Removed as a stolen one: what its thief did since would come in here.
+    const isLost = me?.device.revokedAsLost
+    const items = me && !isLost ? await takeOtherCopy(ctx, me) : []
     withTransaction(getDb(), () => resend(getDb(), libraryId, items))
     if (kit && amApproving(ctx)) await settleByGoing(ctx, kit)
     return { libraryId, memberId: me?.member.memberId ?? null }

@@ -5,9 +5,6 @@
 
 import { getDb } from '../../../storage/database.ts'
 import { applyPayload } from '../../changes/arriving/apply.ts'
-import { versionHeld } from '../../changes/belongings/versions.ts'
-import { readItemRow } from '../../changes/items/columns.ts'
-import { isItemKind } from '../../changes/items/kinds.ts'
 import type { ItemKey } from '../../changes/items/outbox.ts'
 import type { ChangePayload } from '../../changes/items/payload.ts'
 import { keepReplacedPackItems } from '../../changes/twice/packCopies.ts'
@@ -73,7 +70,7 @@ export async function takeOtherCopy(ctx: PassContext, me: ListedDevice): Promise
         return next < foreign.length
       }
       changed.set(`${kind}:${id}`, { kind, id })
-      if (isAbsent(ctx.libraryId, payload)) applyOwn(ctx, me, line, payload)
+      applyOwn(ctx, me, line, payload)
       return next < foreign.length
     }
     while (applySlice(ctx, step)) await letOthersIn()
@@ -89,15 +86,6 @@ function isForeign({ libraryId, syncId, device }: PassContext, line: ChangeLine)
     .prepare('SELECT s FROM sync_signed WHERE library_id = ? AND seq = ?')
     .get(libraryId, seq)
   return own?.s !== line.s && verifyChange(line, device.signPublicKey)
-}
-
-function isAbsent(libraryId: string, { kind, id }: ChangePayload): boolean {
-  const db = getDb()
-  if (kind === 'version') return !versionHeld(db, id)
-  const kinds = kind === 'rating' || kind === 'favorite' ? (['block', 'prompt'] as const) : [kind]
-  return kinds
-    .filter(isItemKind)
-    .every((itemKind) => readItemRow(db, itemKind, id)?.workspace_id !== libraryId)
 }
 
 function applyOwn(
