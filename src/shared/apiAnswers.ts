@@ -287,6 +287,7 @@ export interface ApiAnswers {
   }
   'POST /libraries/:id/devices/revoke': LibraryMember[]
   'POST /libraries/:id/devices/:deviceId/skip-gap': SyncStatus
+  'POST /libraries/:id/devices/:deviceId/take-left-out': SyncStatus
   'POST /libraries/:id/approving-pc': LibraryMember[]
   'POST /libraries/:id/approving-pc/kit': SyncStatus
 

@@ -104,6 +104,7 @@ const WINDOW_ONLY = [
   'POST /libraries/:id/requests/:deviceId/vouch',
   'POST /libraries/:id/devices/revoke',
   'POST /libraries/:id/devices/:deviceId/skip-gap',
+  'POST /libraries/:id/devices/:deviceId/take-left-out',
   'POST /libraries/:id/approving-pc',
   'POST /libraries/:id/approving-pc/kit',
 ]

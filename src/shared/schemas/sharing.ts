@@ -62,6 +62,8 @@ export const RevokeDevicesSchema = z.strictObject({
 })
 
 export const SkipGapSchema = z.strictObject({ through: z.int().min(0) })
+/** `named` is the detail of the notice. */
+export const TakeLeftOutSchema = z.strictObject({ named: z.string() })
 
 export const HandApprovingSchema = z.strictObject({ deviceId: z.string().min(1).max(200) })
 export const TakeApprovingSchema = z.strictObject({ kit: KitSchema })

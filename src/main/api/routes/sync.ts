@@ -9,6 +9,7 @@ import {
   RevokeDevicesSchema,
   SkipGapSchema,
   TakeApprovingSchema,
+  TakeLeftOutSchema,
 } from '../../../shared/schemas/sharing.ts'
 import { copyUnshared } from '../../bundles/copyUnshared.ts'
 import { inOwnFolder } from '../../ownFolders.ts'
@@ -44,6 +45,7 @@ import {
   vouchForDevice,
 } from '../../sync/flows/requests.ts'
 import { restoreFromRecoveryKit } from '../../sync/flows/restore.ts'
+import { takeLeftOut } from '../../sync/flows/takeLeftOut.ts'
 import { syncLibrary } from '../../sync/pass.ts'
 import { syncAll } from '../../sync/scheduler.ts'
 import { assertVisible } from '../requestHelpers.ts'
@@ -176,6 +178,12 @@ export const syncRoutes = [
     '/libraries/:id/devices/:deviceId/skip-gap',
     { body: SkipGapSchema },
     ({ id, params, body }) => revokeAndSkipGap(id, params.deviceId, body.through),
+  ),
+  route(
+    'POST',
+    '/libraries/:id/devices/:deviceId/take-left-out',
+    { body: TakeLeftOutSchema },
+    ({ id, params, body }) => takeLeftOut(id, params.deviceId, body.named),
   ),
   route(
     'POST',

@@ -89,16 +89,6 @@ export const REMEMBERED = {
     columns: { ts: 'ts', device_id: 'deviceId', seed: 'version' },
     outlivesFolder: 'no',
   },
-  /**
-   * The last change of an item that doesn't count, since its author had lost their rights, and when each part was
-   * changed by such. Ends when the item was put back for everybody.
-   */
-  passedOver: {
-    word: 'passed',
-    key: ['id', 'kind'],
-    columns: { ts: 'ts', device_id: 'deviceId', row_hash: 'parts', seed: 'seed' },
-    outlivesFolder: 'with its item',
-  },
   /** Who wrote a comment or a file that is on its way back, and the hash of what they wrote. */
   author: {
     key: ['id'],

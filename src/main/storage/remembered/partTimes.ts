@@ -13,16 +13,13 @@ export type PartTime = {
   /** For a change that this line is the first to tell, or that nobody has been told: when what it replaced was made. */
   from: string | null
   isNew: boolean
-  /** When it was made, if it was put back for the others: its time only outdates changes that don't count. */
-  madeAt?: string | undefined
 }
 
 type Whole = { kind: 'part' | 'entry'; id: string }
 
-/** What the row of a part says beside its time. Of one that was put back, it has when it was made in place of `from`. */
+/** What the row of a part says beside its time. */
 const TOLD = 0
 const NEW = 1
-const PUT_BACK = 2
 
 const OF_WHOLE = `library_id = :libraryId AND kind = :kind
   AND item_id >= :id || ':' AND item_id < :id || ';'`
@@ -48,9 +45,6 @@ export function readTimes(
   }[]
   return new Map(
     rows.map(({ part, ts, from, state, deviceId }) => {
-      if (state === PUT_BACK) {
-        return [part, { ts, deviceId, from: null, isNew: false, madeAt: from! }]
-      }
       // Noted by a clock that was ahead, it counts as made now.
       const isAhead = state === NEW && ts > now
       const first = from !== null && from >= now ? afterTime(from) : now
@@ -70,8 +64,7 @@ export function writeTimes(
   const insert = db.prepare(`
     INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash, seed)
     VALUES (?, ?, ?, ?, ?, ?, ?)`)
-  for (const [part, { ts, deviceId, from, isNew, madeAt }] of times) {
-    const state = madeAt === undefined ? (isNew ? NEW : TOLD) : PUT_BACK
-    insert.run(libraryId, kind, `${id}:${part}`, ts, deviceId, madeAt ?? from, state)
+  for (const [part, { ts, deviceId, from, isNew }] of times) {
+    insert.run(libraryId, kind, `${id}:${part}`, ts, deviceId, from, isNew ? NEW : TOLD)
   }
 }

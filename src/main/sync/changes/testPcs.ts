@@ -57,11 +57,10 @@ export function writeLines(
   memberId: string,
   nextTime?: () => string,
   approvedIn = 1,
-  passedOver: ReadonlySet<string> = new Set(),
 ): Line[] {
   const db = getDb()
   const deviceId = thisDeviceId(db)
-  const writer = { deviceId, memberId, approvedIn, isApproving: false, passedOver }
+  const writer = { deviceId, memberId, approvedIn, isApproving: false }
   const written: (WaitingChange & { ts: string })[] = []
   withTransaction(db, () => {
     for (const row of [...orderForReaders(db, libraryId)]) {

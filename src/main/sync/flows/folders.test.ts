@@ -36,6 +36,7 @@ import {
   shareOwnName,
 } from './memberActions.ts'
 import { skipThrough } from './skipThrough.ts'
+import { takeLeftOut } from './takeLeftOut.ts'
 import { openTestFolders } from './testLibraries.ts'
 
 test('a new folder holds all that the library has, also of computers that are gone', async (t) => {
@@ -172,10 +173,13 @@ test('who skips what a lost computer never delivered keeps what has arrived behi
   await revokeAndSkipGap(TEAM, deviceId, 2)
   const names = () => getFolders(TEAM).map(({ name }) => name)
   assert.deepEqual(names(), ['1', '4', '5'])
-  assert.deepEqual(await sync(), [])
+  assert.deepEqual(await sync(), ['left-out'])
   // Who has every file reads the same, and what was missing here.
   const { seq, hash } = loadChain(TEAM).at(-1)!.verified[deviceId]
   assert.deepEqual([seq, hash], [5, sHash(lines[4].s)])
+  const { detail } = listIssues(TEAM).find(({ code }) => code === 'left-out')!
+  await takeLeftOut(TEAM, deviceId, detail!)
+  assert.deepEqual(names(), ['1', '4', '5', '7'])
 })
 
 test('a name that was changed while the folder was away reaches the team once it is back', async (t) => {

@@ -17,6 +17,7 @@ import { LIBRARY_FILE, pagePath, requestPath, TMP_DIR } from '../format/layout.t
 import { recordFileBytes, recordPath } from '../format/records.ts'
 import { type FolderLocation, LocationError } from '../host.ts'
 import { activeDeviceIds, findDevice, memberById } from '../members/record.ts'
+import { leaveOut } from '../pages/lostRights/leftOut.ts'
 import { ownPage, ownPageNames } from '../pages/own/ownPages.ts'
 import { noteNewPlace } from '../pages/own/sendForDeparted.ts'
 import { freshRead, runPass } from '../pass.ts'
@@ -165,6 +166,7 @@ export function dismissIssue(libraryId: string, code: string, key: string) {
   if (code === 'doubtful-pc' || code === 'lost-pc') noteKnown([key])
   if (code === 'lost-pc') noteFound(key)
   if (code === 'new-kit-elsewhere') noteKnown(makerOf(libraryId, key))
+  if (code === 'left-out') leaveOut(libraryId, key)
   clearIssue(libraryId, code as IssueCode, key)
 }
 

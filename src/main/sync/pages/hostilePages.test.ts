@@ -122,7 +122,7 @@ const ATTACKS: Record<string, { attack: Attack; issues: string[]; names?: string
       sign([{ type: 'remove-member', memberId }])
       eva.send()
     },
-    issues: ['key-pickup'],
+    issues: ['key-pickup', 'left-out'],
     names: 'dan',
   },
   'the page of a computer that never belonged to the library': {
@@ -161,7 +161,7 @@ for (const [what, { attack, issues, names = 'dan,eva' }] of Object.entries(ATTAC
     folder.danPc.send()
     attack(folder, folder.otherPc(eva.pcs[0]))
     for (const _pass of [1, 2]) {
-      assert.deepEqual(await folder.sync(), issues)
+      assert.deepEqual((await folder.sync()).sort(), issues)
       assert.equal(
         getFolders(TEAM)
           .map(({ name }) => name)

@@ -20,9 +20,10 @@ import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { lostComputers } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { dropLateChanges } from './lostRights/lateChanges.ts'
+import { tellLeftOut } from './lostRights/leftOut.ts'
 import { bringBackMoved } from './lostRights/movedHome.ts'
 import { requeueRefused } from './lostRights/requeueRefused.ts'
-import { settleStarsOfRemoved } from './lostRights/starsOfRemoved.ts'
 import { unsharedItems } from './lostRights/unshared.ts'
 import { takeMissed } from './others/catchUp.ts'
 import { authorOf, type ListView, listView } from './others/listView.ts'
@@ -79,6 +80,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   }
   // Readers may have a folder that they can't write to.
   if (mayWrite) await bringBackMoved(ctx, view, files)
+  if (mayWrite) await dropLateChanges(ctx, view, files)
   await readOthers(ctx, view, files, tags, notes)
   if (
     notes.notAvailable.size === 0 &&
@@ -90,7 +92,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     mergePackCopies(getDb())
     await mergeImportedCopies()
   }
-  await settleStarsOfRemoved(ctx, view, files)
+  await tellLeftOut(ctx, view, files)
   finishPreferences()
   followReturned(getDb(), ctx.libraryId)
   splitInUnsynced(getDb())

@@ -180,6 +180,13 @@ const ISSUES = {
   'not-allowed': { attention: false, notice: notApplied },
   'id-collision': { attention: false, notice: notApplied },
   'cut-off': { attention: false, notice: cutOffNotice },
+  'left-out': {
+    attention: false,
+    notice: action('Changes came after a removal', 'remove-someone', [
+      primary('take-left-out', 'Take them in'),
+      { intent: 'dismiss-issue', label: 'Leave them out' },
+    ]),
+  },
   'not-shared': { attention: false, notice: notShared },
   'too-large': { attention: false, notice: notShared },
   damaged: { attention: false, notice: notShared },
@@ -260,6 +267,7 @@ const OWN_ANSWERS: ReadonlySet<string> = new Set<IssueCode>([
   'vouch',
   'removal-share',
   'gap-overdue',
+  'left-out',
   'new-kit-elsewhere',
   'lost-pc',
   'doubtful-pc',

@@ -273,6 +273,8 @@ export const SYNC_MESSAGES = {
     `What you changed in ${library} before this computer heard that it was removed is only here${firstNames(names)}. Copy it into your personal library to go on with it.`,
   cutOffPersonal: ({ names }: { names: readonly string[] }) =>
     `What you changed after this computer was removed is only here${firstNames(names)}. It stays in your personal library on this computer.`,
+  leftOut: ({ by, names }: { by: string; names: readonly string[] }) =>
+    `What ${by} changed last arrived after the removal, so it isn’t in this library${firstNames(names)}. If you know it to be right, take it in.`,
   notShared: ({
     n,
     names,

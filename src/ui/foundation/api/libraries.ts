@@ -81,6 +81,8 @@ export const libraries = {
       { id },
       { deviceIds, ...(asCopy && { asCopy }), ...(known.length > 0 && { known }) },
     ),
+  takeLeftOut: (id: string, deviceId: string, named: string) =>
+    ask('POST /libraries/:id/devices/:deviceId/take-left-out', { id, deviceId }, { named }),
   skipGap: (id: string, deviceId: string, through: number) =>
     ask('POST /libraries/:id/devices/:deviceId/skip-gap', { id, deviceId }, { through }),
 }

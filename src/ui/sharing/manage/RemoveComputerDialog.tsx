@@ -192,6 +192,12 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
         way to lock a lost or stolen computer out for good.
       </p>
       <p>{nextText()}</p>
+      {member.role !== 'reader' && (
+        <p>
+          What it changed last may still be on its way. If it arrives, Notifications offers to take
+          it in.
+        </p>
+      )}
       {isMine && entries.filter(({ sync }) => sync?.member).length > 1 && (
         <p>
           It is also removed from your other libraries where this computer may do that.

@@ -77,6 +77,8 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           await apiClient.libraries.copyUnshared(id)
           await reloadAll()
         })
+      case 'take-left-out':
+        return inLibrary((id) => apiClient.libraries.takeLeftOut(id, key, String(item.data.detail)))
       case 'skip-gap':
         return async () => {
           const isSure = await ask({

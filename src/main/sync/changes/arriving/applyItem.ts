@@ -15,7 +15,6 @@ import { isKeptByPrompt } from '../belongings/ownBlocks.ts'
 import { captureVersion, placeEarlyVersions } from '../belongings/versions.ts'
 import {
   isWorthVersion,
-  keepPutBack,
   keepUnsent,
   sendMerged,
   takeOlder,
@@ -24,7 +23,6 @@ import {
 import { keepLostWords } from '../bothChanged/lostWords.ts'
 import { mergeParts } from '../bothChanged/mergeParts.ts'
 import { fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from '../bothChanged/olderVersions.ts'
-import { putBack } from '../bothChanged/putBack.ts'
 import { noteReading } from '../bothChanged/readWords.ts'
 import { overruleDeletion, undoDeletion } from '../gone/deletions.ts'
 import { deleteForever, isForever } from '../gone/forever.ts'
@@ -75,7 +73,6 @@ export function applyItem(
     const named = { ...here!, name: (merged!.taken?.name ?? here!.name) as string }
     keepLostWords(db, libraryId, kind, named, unread.words, { ts: meta.ts, doubt: unread.doubt })
   }
-  if (payload.putBack && here && merged?.taken) keepPutBack(db, kind, here)
   if (merged) noteReading(db, libraryId, payload, meta)
   const clock = readClock(db, libraryId, kind, payload.id)
   const wasLastHere = clock !== null && clock.deviceId === thisDeviceId(db)
@@ -116,7 +113,6 @@ export function applyItem(
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
   if (merged?.kept && isTeller) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
-  if (!here) putBack(db, libraryId, payload)
   return 'applied'
 }
 

@@ -63,13 +63,7 @@ function readLeaving(decoded: unknown): ChangePayload | null {
     ...(isForever && { textsSeen }),
     ...(heard && { heard }),
     ...(typeof leftAt === 'string' && isChangeTime(leftAt) && { leftAt }),
-    ...readPutBack(decoded),
   }
-}
-
-function readPutBack({ putBack: told }: { putBack?: unknown }): Pick<ChangePayload, 'putBack'> {
-  const putBack = cleanTimes(told)
-  return putBack ? { putBack } : {}
 }
 
 /** Older versions don't tell. */
@@ -140,7 +134,6 @@ type RawPayload = Pick<ChangePayload, 'op' | 'id' | 'row' | 'via' | 'aiAssist'> 
   changedFrom: unknown
   goneBlocks: unknown
   insteadOf: unknown
-  putBack: unknown
 }
 
 function validateShape(decoded: unknown): ChangePayload | null {
@@ -161,7 +154,6 @@ function validateShape(decoded: unknown): ChangePayload | null {
     changedFrom: decoded.changedFrom,
     goneBlocks: decoded.goneBlocks,
     insteadOf: decoded.insteadOf,
-    putBack: decoded.putBack,
   }
   if (isItemKind(kind)) return validateItem(kind, raw)
   if (op !== 'upsert') return null
@@ -214,9 +206,8 @@ const VALUE_ROWS: Record<ValueKind, CleanRow> = {
 function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload | null {
   const { op, id, via, aiAssist } = raw
   const { columns, tombstone, defaults, kept }: Kind = KINDS[kind]
-  const putBack = readPutBack(raw)
   if (!tombstone && op === 'restore') return null
-  if (!tombstone && op === 'delete') return { ...emptyDelete(kind, id), ...putBack }
+  if (!tombstone && op === 'delete') return emptyDelete(kind, id)
 
   const row = cleanColumns(columns, raw.row, defaults, kept)
   const attachments = cleanAttachments(kind, raw.attachments)
@@ -239,7 +230,6 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
       Array.isArray(raw.goneBlocks) && { goneBlocks: raw.goneBlocks.filter(isSafeId) }),
     ...(attachments.length > 0 && { attachments }),
     ...(changedAt && { changedAt, changedFrom: cleanTimes(raw.changedFrom) ?? {} }),
-    ...putBack,
   }
 }
 

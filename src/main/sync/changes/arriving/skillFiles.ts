@@ -27,7 +27,6 @@ import {
 } from '../belongings/versions.ts'
 import { sendMerged } from '../bothChanged/crossing.ts'
 import { joinChanges, laterSave, type Merged, mergeParts } from '../bothChanged/mergeParts.ts'
-import { putBack } from '../bothChanged/putBack.ts'
 import { newer, noteApplied, wins } from '../items/clocks.ts'
 import { plainRow, plainValue, readItemRow, storedRow } from '../items/columns.ts'
 import { KINDS, VERSIONS } from '../items/kinds.ts'
@@ -117,7 +116,6 @@ export function applyFileChange(
   else noteTimesTold(db, libraryId, { ...payload, kind: 'skillFile' }, meta)
   if (wasLastHere && (merged?.kept || !isNewest)) sendMerged(db, libraryId, payload)
   settleFilePaths(db, libraryId, row.prompt_id)
-  if (!stored) putBack(db, libraryId, payload)
   return 'applied'
 }
 

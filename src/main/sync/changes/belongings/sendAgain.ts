@@ -8,30 +8,18 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../../shared/items.ts'
 import { embeddedBlockIds } from '../../../library/itemState.ts'
 import { IN_JSON_IDS } from '../../../storage/conditions.ts'
-import { lastChanges } from '../../../storage/remembered/clocks.ts'
 import { parseBlockRefs, parsePromptIds } from '../../../storage/storedLists.ts'
 import { ID_COLUMNS, KINDS, VERSIONS } from '../items/kinds.ts'
 import { enqueueNew, type ItemKey, resend } from '../items/outbox.ts'
-import type { ChangePayload } from '../items/payload.ts'
 
-/** What an item is made of, or lies in, as far as one of these computers was the last to change it. */
-export function sendNeeded(
-  db: DatabaseSync,
-  libraryId: string,
-  { row }: ChangePayload,
-  changedBy: ReadonlySet<string>,
-) {
-  const ids = [
+/** What an item is made of, lies in or belongs to. */
+export function neededBy(row: Readonly<Record<string, unknown>>): string[] {
+  const { block_ids: blockIds = null, prompt_ids: promptIds = null } = row
+  return [
     ...ID_COLUMNS.map((column) => row[column]),
-    ...(parseBlockRefs(row.block_ids as string | null) ?? []).map(({ blockId }) => blockId),
-    ...(parsePromptIds(row.prompt_ids as string | null) ?? []),
+    ...(parseBlockRefs(blockIds as string | null) ?? []).map(({ blockId }) => blockId),
+    ...(parsePromptIds(promptIds as string | null) ?? []),
   ].filter((id) => typeof id === 'string')
-  const theirs = (['block', 'folder', 'prompt'] as const).flatMap((kind) =>
-    [...lastChanges(db, libraryId, kind, ids)]
-      .filter(([, { deviceId }]) => changedBy.has(deviceId))
-      .map(([id]): ItemKey => ({ kind, id })),
-  )
-  if (theirs.length > 0) resend(db, libraryId, theirs)
 }
 
 type Owner = { kind: 'block' | 'prompt'; id: string }

@@ -17,6 +17,7 @@ import { insertRow } from '../../../storage/rows.ts'
 import { isOwnDeviceId } from '../../store/deviceId.ts'
 import { plainRow, plainValue, readItemRow, storedRow, storedValue } from '../items/columns.ts'
 import { isVersionKind, KINDS, type Kind, VERSIONS, type VersionKind } from '../items/kinds.ts'
+import { bringsWords } from '../items/partTimes.ts'
 import type { Applied, ChangeMeta, ChangePayload } from '../items/payload.ts'
 import { skillSnapshotFileVersionIds } from '../items/skillChecks.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
@@ -49,8 +50,8 @@ export function captureVersion(
   const { kind, id: itemId, aiAssist, via } = payload
   if (kind !== 'block' && kind !== 'prompt') return
   if (hasVersionOf(db, kind, itemId, meta)) return
-  // Its own words, from before it joined again under new keys.
-  if (isOwnDeviceId(meta.deviceId) && historyHas(db, payload)) return
+  // Its own words, from before it joined again under new keys; or what somebody only passes on.
+  if ((isOwnDeviceId(meta.deviceId) || !bringsWords(payload)) && historyHas(db, payload)) return
   if (kind === 'prompt') completeNewestVersion(db, itemId, meta.ts)
   insertVersion(db, kind, {
     id: randomUUID(),
@@ -65,12 +66,31 @@ export function captureVersion(
 
 /** Whether the item's history has the words of a change already, whoever wrote them. */
 export function historyHas(db: DatabaseSync, payload: ChangePayload): boolean {
-  const kind = payload.kind as VersionedKind
+  return hasWords(db, payload.kind as VersionedKind, payload.id, versionFields(payload, ''))
+}
+
+/** The same for those of a version that is to be stored. Files have their versions by others' ids. */
+export function historyHasVersion(db: DatabaseSync, table: string, version: Row): boolean {
+  const kind = (['block', 'prompt'] as const).find((kind) => VERSIONS[kind].table === table)
+  if (!kind) return false
+  const { compared, parent } = VERSIONS[kind]
+  const fields = compared.map((column) => [
+    column,
+    plainValue(VERSIONS[kind], column, version[column]),
+  ])
+  return hasWords(db, kind, String(version[parent]), Object.fromEntries(fields))
+}
+
+function hasWords(
+  db: DatabaseSync,
+  kind: VersionedKind,
+  itemId: string,
+  fields: Record<string, unknown>,
+): boolean {
   const { table, parent } = VERSIONS[kind]
-  const fields = versionFields(payload, '')
   return db
     .prepare(`SELECT * FROM ${table} WHERE ${parent} = ?`)
-    .all(payload.id)
+    .all(itemId)
     .some((version) => sameWords(VERSIONS[kind], version, fields))
 }
 

@@ -10,11 +10,9 @@ import { UNREADABLE } from '../../../storage/encryption.ts'
 import type { Row } from '../../../storage/records.ts'
 import type { PartTime } from '../../../storage/remembered/partTimes.ts'
 import { afterTime } from '../../../storage/schema/partTimes.ts'
-import { isOwnDeviceId } from '../../store/deviceId.ts'
 import { captureItem } from '../items/itemPayload.ts'
 import {
   heldTimes,
-  isKeptHere,
   type PartedKind,
   type PartTimes,
   partsOf,
@@ -66,24 +64,10 @@ export function mergeParts(
       Object.fromEntries(told.map((column) => [column, row[column]])),
     )
     const [a, b] = [JSON.stringify(stays), JSON.stringify(comes)]
-    const later = changeOfPutBack(ours, theirs)
-    if (later === 'ours' && a !== b) {
-      const from = isKeptHere(ours) && ours.from! > theirs.ts ? ours.from : theirs.ts
-      times.set(part, { ts: ours.ts, deviceId: ours.deviceId, from, isNew: true })
-      merged.kept = { ...merged.kept, ...stays }
-      merged.isStillNews = true
-      continue
-    }
-    if (later === 'theirs' && a !== b) {
-      times.set(part, ours)
-      joined.set(part, comes)
-      continue
-    }
     if (!isNewer(theirs, b, ours, a)) {
       const isTold = theirs.ts === ours.ts && a === b
       times.set(part, isTold ? { ...ours, isNew: false } : ours)
-      const isNews = ours.isNew || (ours.madeAt && ours.deviceId === thisDeviceId(db))
-      if (isNews && !isTold) merged.isStillNews = true
+      if (ours.isNew && !isTold) merged.isStillNews = true
       if (a !== b) merged.kept = { ...merged.kept, ...stays }
       if (a !== b) noteOlderLists(db, libraryId, { kind, id, part }, theirs)
       continue
@@ -117,25 +101,12 @@ export function mergeParts(
   return merged
 }
 
-/**
- * Which of the two counts whatever their times are: one was put back (`putBack.ts`), and the other was made since it
- * had been so. This computer tells the others, if it has made either.
- */
-function changeOfPutBack(ours: PartTime, theirs: PartTime): 'ours' | 'theirs' | null {
-  const isOurs = theirs.madeAt
-    ? ours.ts > theirs.madeAt && ours.ts <= theirs.ts
-    : isKeptHere(ours) && !theirs.isNew && theirs.ts <= ours.from!
-  const isTheirs = ours.madeAt && theirs.isNew && theirs.ts > ours.madeAt && theirs.ts <= ours.ts
-  if ((!isOurs && !isTheirs) || !isOwnDeviceId(ours.deviceId)) return null
-  return isOurs ? 'ours' : 'theirs'
-}
-
 /** Whether the change that takes the place of ours was made by somebody who had read it. */
 function readingOf(ours: PartTime, theirs: PartTime): 'read' | 'unread' | ReadingDoubt {
-  if (ours.isNew && !isKeptHere(ours)) return 'unread'
+  if (ours.isNew) return 'unread'
   if (theirs.from === null) {
     // A line of an older version doesn't say what it replaces.
-    return theirs.isNew ? 'read' : { madeAt: ours.ts, awaited: theirs.madeAt ?? theirs.ts }
+    return theirs.isNew ? 'read' : { madeAt: ours.ts, awaited: theirs.ts }
   }
   if (theirs.from === ours.ts) return 'read'
   return theirs.from < ours.ts ? 'unread' : { madeAt: ours.ts, awaited: theirs.from }

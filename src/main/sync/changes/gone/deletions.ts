@@ -36,7 +36,7 @@ export function overruleDeletion(
 export function undoDeletion(
   db: DatabaseSync,
   libraryId: string,
-  { id, putBack }: ItemPayload,
+  { id }: ItemPayload,
   { ts: backAt }: ChangeMeta,
   { deleted_at: deletedAt, deleted_by: deletedBy }: Row,
 ) {
@@ -44,14 +44,14 @@ export function undoDeletion(
   const isMine = deletedBy === thisDeviceId(db)
   if (!isMine && recall(db, libraryId, 'movedAway', [id, 'prompt'])) {
     keepMovedBlocks(db, libraryId, id)
-    if (!putBack) return
+    return
   }
   const own = keepOwnBlocks(db, libraryId, id, deletedAt).filter((blockId) => {
     // Whoever was the last to write a block may have told that it went, too.
     const isTeller =
       isMine || readClock(db, libraryId, 'block', blockId)?.deviceId === thisDeviceId(db)
     // What was moved away with the prompt would outlast it here once the two are split.
-    return isTeller && (putBack || !recall(db, libraryId, 'movedAway', [blockId, 'block']))
+    return isTeller && !recall(db, libraryId, 'movedAway', [blockId, 'block'])
   })
   sendOwnBlocks(db, libraryId, own, backAt)
 }

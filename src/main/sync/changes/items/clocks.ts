@@ -7,12 +7,10 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { thisDeviceId } from '../../../storage/device.ts'
-import { getLibrary } from '../../../storage/libraries.ts'
 import { readClock, type Stamp, writeClock } from '../../../storage/remembered/clocks.ts'
 import { afterTime } from '../../../storage/schema/partTimes.ts'
-import { isOwnDeviceId } from '../../store/deviceId.ts'
 import { isItemKind, KINDS } from './kinds.ts'
-import { resend, waitingRow } from './outbox.ts'
+import { waitingRow } from './outbox.ts'
 import type { ChangeMeta, ChangePayload, OutboxRow, PayloadKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 
@@ -90,13 +88,6 @@ export function wins(
     if (isKnown) {
       writeClock(db, libraryId, kind, clockKey, { ...clock, rowHash: payloadHash(payload) })
     }
-    return false
-  }
-  const since = payload.putBack?.['']
-  if (since !== undefined && clock && clock.ts > since && isOwnDeviceId(clock.deviceId)) {
-    // Whatever was done here since stands, if only for this person, and is told again where that is allowed.
-    if (getLibrary(libraryId)?.role !== 'reader') resend(db, libraryId, [{ kind, id }])
-    writeClock(db, libraryId, kind, id, { ...clock, ts: meta.ts, rowHash: '' })
     return false
   }
   const isOthers = clockKey !== id && !meta.ownMember

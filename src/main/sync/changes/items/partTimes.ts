@@ -9,18 +9,13 @@ import { thisDeviceId } from '../../../storage/device.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
 import { type PartTime, readTimes, writeTimes } from '../../../storage/remembered/partTimes.ts'
 import { forget } from '../../../storage/remembered/recall.ts'
-import { ANEW, afterTime, ITEM_PARTS, REST } from '../../../storage/schema/partTimes.ts'
+import { ANEW, ITEM_PARTS, REST } from '../../../storage/schema/partTimes.ts'
 import { heldClock, isChangeTime } from './clocks.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { waitingRow } from './outbox.ts'
 import type { ChangeMeta, ChangePayload, PayloadKind } from './payload.ts'
 
 export type PartedKind = keyof typeof ITEM_PARTS
-
-/** It was put back for the others, at the time that it has as `from`, and has stayed here. */
-export function isKeptHere({ ts, from, isNew }: PartTime): boolean {
-  return isNew && from !== null && from >= ts
-}
 
 /** Of every part of an item. */
 export type PartTimes = ReadonlyMap<string, PartTime>
@@ -69,7 +64,7 @@ export function oldest(times: PartTimes): string {
 /** As a line tells them. */
 export function sentTimes(
   kind: PartedKind,
-  { changedAt, changedFrom, putBack }: ChangePayload,
+  { changedAt, changedFrom }: ChangePayload,
   { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
 ): PartTimes {
   return new Map(
@@ -77,10 +72,9 @@ export function sentTimes(
       const told = changedAt?.[part] ?? changedAt?.[OTHERS] ?? ts
       const from = changedFrom?.[part] ?? null
       const isNew = !changedAt || from !== null
-      const madeAt = isNew ? undefined : putBack?.[part]
       // What a line only carries along may be anybody's.
       const by = isNew ? deviceId : ''
-      return [part, { ts: told < ts ? told : ts, deviceId: by, from, isNew, madeAt }]
+      return [part, { ts: told < ts ? told : ts, deviceId: by, from, isNew }]
     }),
   )
 }
@@ -101,25 +95,19 @@ export function timesToSend(
   libraryId: string,
   kind: PayloadKind,
   id: string,
-): Pick<ChangePayload, 'changedAt' | 'changedFrom' | 'putBack'> {
+): Pick<ChangePayload, 'changedAt' | 'changedFrom'> {
   if (!hasParts(kind)) return {}
   const rows = readTimes(db, libraryId, { kind: 'part', id })
   const rest = rows.get(REST)
   if (!rest || rows.has(ANEW)) return {}
   const parts = [...rows].filter(([part]) => part !== REST)
   const news = parts.filter(([, { isNew }]) => isNew)
-  const old = parts.filter(([, { madeAt }]) => madeAt !== undefined)
   return {
     changedAt: {
       [OTHERS]: rest.ts,
-      ...Object.fromEntries(
-        parts.map(([part, time]) => [part, isKeptHere(time) ? afterTime(time.from!) : time.ts]),
-      ),
+      ...Object.fromEntries(parts.map(([part, { ts }]) => [part, ts])),
     },
     changedFrom: Object.fromEntries(news.map(([part, { from }]) => [part, from ?? rest.ts])),
-    ...(old.length > 0 && {
-      putBack: Object.fromEntries(old.map(([part, { madeAt }]) => [part, madeAt!])),
-    }),
   }
 }
 
@@ -136,10 +124,7 @@ export function heardTimes(
   return {
     [OTHERS]: rest,
     ...Object.fromEntries(
-      parts.map(([part, { ts, from, isNew, madeAt = ts }]) => [
-        part,
-        isNew ? (from ?? rest) : madeAt,
-      ]),
+      parts.map(([part, { ts, from, isNew }]) => [part, isNew ? (from ?? rest) : ts]),
     ),
   }
 }
@@ -197,8 +182,8 @@ export function noteTimesSent(
   if (!payload.changedAt) return forgetTimes(db, libraryId, id)
   const held = heldTimes(db, libraryId, kind, id)
   const sent = [...sentTimes(kind, payload, line)].map(([part, { ts }]): [string, PartTime] => {
-    const { deviceId, madeAt } = held.get(part)!
-    return [part, { ts, deviceId, from: null, isNew: false, madeAt }]
+    const { deviceId } = held.get(part)!
+    return [part, { ts, deviceId, from: null, isNew: false }]
   })
   saveTimes(db, libraryId, id, new Map(sent))
 }
@@ -219,9 +204,9 @@ export function noteTimesTold(
 
 export function saveTimes(db: DatabaseSync, libraryId: string, id: string, times: PartTimes) {
   const rest = [...times.values()].reduce((a, b) => (b.ts < a.ts ? b : a))
-  const own = [...times].filter(([, { ts, deviceId, isNew, madeAt }]) => {
+  const own = [...times].filter(([, { ts, deviceId, isNew }]) => {
     const isAsRest = ts === rest.ts && deviceId === rest.deviceId
-    return isNew || !isAsRest || madeAt !== undefined
+    return isNew || !isAsRest
   })
   const ofRest = { ts: rest.ts, deviceId: rest.deviceId, from: null, isNew: false }
   writeTimes(db, libraryId, { kind: 'part', id }, [[REST, ofRest], ...own])

@@ -41,11 +41,6 @@ export type ChangePayload = {
   goneBlocks?: string[]
   /** Of what stayed in the place of an item that was moved away: the id of that one. */
   insteadOf?: string
-  /**
-   * The item is as before somebody's changes that don't count. Since when it is so (under no name), and those of its
-   * parts that were undone.
-   */
-  putBack?: Record<string, string>
   /** Never sent: a block or prompt left the library, and its text is not ours to see. */
   rowAbsent?: true
   /** The person has deleted the item forever: by their hashes, the texts that it had then. */

@@ -8,7 +8,7 @@ import { hasEntries } from '../../../storage/settingEntries.ts'
 import { seedRank } from '../arriving/preferences.ts'
 import { rememberMovedAuthor } from '../belongings/commentAuthors.ts'
 import { enqueueFirstRating } from '../belongings/marks.ts'
-import { sendBelongings, sendNeeded } from '../belongings/sendAgain.ts'
+import { sendBelongings } from '../belongings/sendAgain.ts'
 import {
   entriesHash,
   entryTimesToSend,
@@ -17,7 +17,6 @@ import {
   seedTime,
 } from '../bothChanged/entrySettings.ts'
 import { noteLeftOut } from '../bothChanged/olderVersions.ts'
-import { forgetPassed, isToBePutBack, putBackSince } from '../bothChanged/putBack.ts'
 import { clockId } from '../items/clocks.ts'
 import { settleFolders } from '../items/folders.ts'
 import { isItemKind } from '../items/kinds.ts'
@@ -39,8 +38,6 @@ export type Writer = {
   memberId: string
   approvedIn: number
   isApproving: boolean
-  /** Computers whose last changes don't count. What is new of them, the others may not have. */
-  passedOver: ReadonlySet<string>
 }
 
 export type WaitingChange = {
@@ -83,7 +80,7 @@ export function prepareChange(
   // A mark has the id of its item, whose parts are the item's own matter.
   const isParted = hasParts(kind)
   const hasNews = setting ? hasNewEntries(db, setting) : isParted && hasNewParts(db, libraryId, id)
-  if (isAsTold && !isRestored && !hasNews && !isToBePutBack(db, libraryId, { kind, id })) {
+  if (isAsTold && !isRestored && !hasNews) {
     if (isParted) forgetSavedAnew(db, libraryId, id)
     return 'done'
   }
@@ -92,8 +89,6 @@ export function prepareChange(
     ? entryTimesToSend(db, setting, seedTime(seed || ownRank(writer)))
     : timesToSend(db, libraryId, kind, id)
   Object.assign(payload, times)
-  const since = putBackSince(db, libraryId, row)
-  if (since !== null) payload.putBack = { ...payload.putBack, '': since }
   return {
     ...{ row, payload, rowHash, clock },
     seed: kind === 'favorite' ? Math.min(seed, 1) : seed,
@@ -131,7 +126,7 @@ function captureOp({ kind, item_id: id, op }: OutboxRow, clock: ItemClock | null
 export function noteWritten(
   db: DatabaseSync,
   libraryId: string,
-  { deviceId, memberId, passedOver }: Writer,
+  { deviceId, memberId }: Writer,
   written: readonly (WaitingChange & { ts: string })[],
 ) {
   const skills = new Set<string>()
@@ -142,7 +137,6 @@ export function noteWritten(
     if (kind === 'preference' && hasEntries(id)) noteEntriesSent(db, payload, ts)
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
     noteWrittenHere(db, libraryId, payload, { ts, deviceId })
-    forgetPassed(db, libraryId, { kind, id })
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind === 'note' && op === 'delete') rememberMovedAuthor(db, libraryId, id)
     if (kind !== 'skillFile' || op === 'delete') continue
@@ -154,11 +148,8 @@ export function noteWritten(
 
   for (const { payload, clock, isBack } of written) {
     const { kind, id } = payload
-    if (passedOver.size > 0) sendNeeded(db, libraryId, payload, passedOver)
     if (kind !== 'block' && kind !== 'prompt') continue
-    if (isBack || (clock && passedOver.has(clock.deviceId))) {
-      sendBelongings(db, libraryId, { kind, id })
-    }
+    if (isBack) sendBelongings(db, libraryId, { kind, id })
     // The triggers note a rating that changes, but not one that an item comes with.
     if (clock === null) enqueueFirstRating(db, libraryId, kind, id, memberId)
   }

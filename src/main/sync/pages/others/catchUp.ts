@@ -51,7 +51,6 @@ export async function catchUp(
   view: ListView,
   files: readonly ListedFile[],
   isWanted: (payload: ChangePayload) => boolean,
-  { ofRemoved = false } = {},
 ): Promise<ListedFile[]> {
   const { libraryId, device } = ctx
   const readAgain = new Set<string>()
@@ -62,7 +61,7 @@ export async function catchUp(
     const deviceId = PAGE_FILE_RE.exec(path)?.[1]
     const author = deviceId && deviceId !== device.deviceId ? authorOf(view, deviceId) : null
     if (!deviceId || !author) continue
-    if (!ofRemoved && !deviceIsActive(author.member, author.device)) continue
+    if (!deviceIsActive(author.member, author.device)) continue
     if (appliedState(libraryId, deviceId).lastSeq === 0) continue
 
     readAgain.add(deviceId)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { createBlock, getBlock, getBlocks } from '../../../library/blocks/blocks.ts'
+import { createBlock, getBlock, getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
 import { deleteFolder } from '../../../library/deleteFolder.ts'
 import { createFolder, getFolders, updateFolder } from '../../../library/folders.ts'
 import { moveBlock, movePrompt } from '../../../library/moves.ts'
@@ -14,6 +14,7 @@ import { pauses } from '../../../storage/longTransaction.ts'
 import { withoutSyncCapture } from '../../../storage/transactions.ts'
 import { getSyncStatus } from '../../answers/syncStatus.ts'
 import { takeLine } from '../../changes/testPcs.ts'
+import { takeLeftOut } from '../../flows/takeLeftOut.ts'
 import { SharedFolder } from '../../folder/sharedFolder.ts'
 import { limits, pagePath } from '../../format/layout.ts'
 import { sHash } from '../../format/pages.ts'
@@ -30,6 +31,7 @@ import {
   nextVersion,
 } from '../../members/testTeam.ts'
 import { syncLibrary } from '../../pass.ts'
+import { listIssues } from '../../store/issues.ts'
 import { getSyncRow, updateSyncRow } from '../../store/syncRow.ts'
 import { folderChange, onRead, openTestFolder, TEAM } from '../testFolder.ts'
 import { memory } from './pageIndex.ts'
@@ -276,7 +278,7 @@ test('of a computer that was lost, lines that never came are passed over', async
   danPc.add(rename('dan'))
   danPc.send()
   // The last line was written before the computer was revoked, but nobody had read it by then.
-  assert.deepEqual([await sync(), names()], [[], 'a,dan'])
+  assert.deepEqual([await sync(), names()], [['left-out'], 'a,dan'])
 })
 
 test('what somebody had read before the others gave up waiting for it, they send on', async (t) => {
@@ -335,26 +337,33 @@ for (const [what, op] of [
   ['removed', (memberId) => ({ type: 'remove-member', memberId })],
   ['made a reader', (memberId) => ({ type: 'set-role', memberId, role: 'reader' })],
 ] as [string, (memberId: string) => MemberListOp][]) {
-  test(`what somebody wrote before they were ${what} is undone for those who had read it`, async (t) => {
+  test(`what somebody wrote before they were ${what} goes where it had been read, and can be taken in`, async (t) => {
     const { danPc, dan, sign, sync, written } = await openTestFolder(t)
     const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
     await sync()
-    const lines = () =>
-      written().flatMap((page) => page.lines.filter(({ payload }) => payload.kind !== 'ack'))
-    const { payload } = lines().at(-1)!
-    const row = { ...payload.row, content: 'Dan’s' }
-    const ts = new Date(Date.now() + 1000).toISOString()
-    danPc.add({ ...payload, row }, { ts })
+    const { payload } = written()
+      .flatMap(({ lines }) => lines)
+      .at(-1)!
+    const present = () => [getBlock(id, TEAM)?.content, getBlock(id, TEAM)?.tags, names()]
+    const dans = { ...payload, row: { ...payload.row, content: 'Dan’s' } }
+    danPc.add(dans)
     danPc.add(folderChange('new', 'only his'))
-    sign([op(dan.memberId)])
-    danPc.add({ ...payload, row }, { ts: new Date(Date.now() + 9000).toISOString() })
     danPc.send()
-    const before = lines().length
     await sync()
-    const [back, ...others] = lines().slice(before)
-    assert.equal(getBlock(id, TEAM)?.content, 'first')
-    assert.deepEqual([back.payload.row.content, others], ['first', []])
-    assert.equal(Date.parse(back.ts) - Date.parse(ts), 1)
+    updateBlock(id, { tags: ['mine'] }, TEAM)
+    await sync()
+    assert.deepEqual(present(), ['Dan’s', ['mine'], 'only his'])
+
+    // Signed by somebody who hadn't read the lines.
+    sign([op(dan.memberId)], new Map())
+    const issues = await sync()
+    assert.deepEqual(present(), ['first', ['mine'], ''])
+    if (what !== 'removed') return
+    assert.ok(issues.includes('left-out'))
+    const { detail } = listIssues(TEAM).find(({ code }) => code === 'left-out')!
+    const { issues: left } = await takeLeftOut(TEAM, danPc.keys.deviceId, detail!)
+    assert.deepEqual(present(), ['Dan’s', ['mine'], 'only his'])
+    assert.ok(left.every(({ code }) => code !== 'left-out'))
   })
 }
 

@@ -47,7 +47,6 @@ import {
   type Turn,
 } from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
-import { undoPassedOver } from './passedOver.ts'
 import { appliedState, clearGap, clearStuck, noteStuck, saveApplied } from './readState.ts'
 import { keepUntilNearer, noteCollisions, refuseLive, rejudgeRefused } from './refusedLines.ts'
 
@@ -235,9 +234,6 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
   else if (payload === 'not allowed') noteNotAllowed(reading, at)
   else if (payload === 'too early') keepUntilNearer(ctx, author, at, ts)
   else if (payload !== 'cut off') applyAllowed(reading, at, line, payload)
-  if (!isOffChain && (payload === 'cut off' || payload === 'not allowed')) {
-    undoPassedOver(ctx, view, line)
-  }
 
   const time = isChangeTime(ts) ? ts : null
   reading.state = {

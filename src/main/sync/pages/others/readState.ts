@@ -57,6 +57,15 @@ export function appliedHash(libraryId: string, deviceId: string, seq: number): s
   return (row?.s_hash as string | undefined) ?? null
 }
 
+/** How many lines of a computer were taken. */
+export function appliedCount(libraryId: string, deviceId: string): number {
+  const row = getDb()
+    .prepare(`
+      SELECT count(*) AS lines FROM sync_applied_changes WHERE library_id = ? AND device_id = ?`)
+    .get(libraryId, deviceId)
+  return Number(row?.lines)
+}
+
 /** A line that others follow hasn't arrived. `tellOverdue` is for the primary owner's computer. */
 export function noteGap(
   { libraryId, now }: PassContext,

@@ -18,12 +18,11 @@ import { headOf } from '../../folder/context.ts'
 import type { PassContext, PassNotes } from '../../folder/passContext.ts'
 import { utcDay } from '../../format/pages.ts'
 import type { MemberListRecord } from '../../format/records.ts'
-import { authorRole, roleAllows } from '../../members/authority.ts'
+import { roleAllows } from '../../members/authority.ts'
 import { approvingDeviceOf, type ListedDevice } from '../../members/record.ts'
 import { letOthersIn, SLICE_MS } from '../../slices.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from '../../store/issues.ts'
 import { SYNC_MESSAGES } from '../../texts/messages.ts'
-import { appliedState } from '../others/readState.ts'
 import { tallyOf } from '../others/tally.ts'
 import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'
 import { putOwnPage } from './ownPages.ts'
@@ -84,7 +83,6 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
       memberId: me.member.memberId,
       approvedIn: me.device.approvedIn,
       isApproving: approvingDeviceOf(head) === ctx.device.deviceId,
-      passedOver: passedOver(ctx, head),
     },
     now: ctx.now(),
     rows: orderForReaders(getDb(), libraryId),
@@ -105,16 +103,6 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
   notes.hasMoreToSend = run.state === 'cut short'
   reportHeldBack(run)
   for (const page of run.pages) await putOwnPage(ctx, page, notes)
-}
-
-/** What their last lines say, whoever had the newest member list didn't take. */
-function passedOver({ libraryId, chain, device }: PassContext, head: MemberListRecord) {
-  const ids = head.members.flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId))
-  const areTaken = (id: string) => {
-    const role = authorRole(chain, id, appliedState(libraryId, id).lastSeq)
-    return role !== null && role !== 'reader'
-  }
-  return new Set(ids.filter((id) => id !== device.deviceId && !areTaken(id)))
 }
 
 /** Everything from reading a row to storing its line is one transaction. */
@@ -201,7 +189,7 @@ function holdTooLarge(run: Run, { kind }: OutboxRow): 'stays' {
 }
 
 /** A comment, an output, a file or a prompt's own block goes by the name of what it belongs to. */
-function nameOfItem(row: ChangePayload['row']): string | null {
+export function nameOfItem(row: ChangePayload['row']): string | null {
   const ownerId = row.entity_id ?? row.prompt_id ?? row.scoped_to_prompt_id
   if (typeof ownerId !== 'string') return typeof row.name === 'string' ? row.name : null
   const owner = getDb()

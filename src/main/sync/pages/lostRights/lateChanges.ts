@@ -1,0 +1,166 @@
+/**
+ * What somebody wrote last before they lost their rights counts as far as the member list vouches for it. The rest may
+ * have been read here before: those items are read anew, from all that counts, and what is new of it goes, unless
+ * something that counts is built on it. So everybody has what whoever joins now would have.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { ITEM_TABLES } from '../../../library/itemState.ts'
+import { getLibrary } from '../../../storage/libraries.ts'
+import { MANY_ITEMS, writeWhole } from '../../../storage/longTransaction.ts'
+import { forget, forgetItem } from '../../../storage/remembered/recall.ts'
+import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
+import { type Steps, stepsWithoutSyncCapture } from '../../../storage/transactions.ts'
+import { readItemRow } from '../../changes/items/columns.ts'
+import { isItemKind } from '../../changes/items/kinds.ts'
+import { waitingRow } from '../../changes/items/outbox.ts'
+import type { PassContext } from '../../folder/passContext.ts'
+import { sHash } from '../../format/pages.ts'
+import { versionHash } from '../../format/records.ts'
+import type { ListedFile } from '../../host.ts'
+import { authorRole, boundaryFor } from '../../members/authority.ts'
+import { applyLine } from '../others/applyLine.ts'
+import { type Author, authorOf, type ListView } from '../others/listView.ts'
+import { refuseLive } from '../others/refusedLines.ts'
+import { asOldest, type CarriedPart, carriedOf, sendAsBefore } from './carriedParts.ts'
+import { aboutAny, BELONGINGS, type CountingLine, countingLines } from './countingLines.ts'
+import { findLate, type Late, type LateItem } from './lateItems.ts'
+import { type LateLine, lateFrom } from './lateLines.ts'
+import { dropNewItems } from './newItems.ts'
+
+/** All of `losses`, somebody's of their rights, are settled; under the member list `list`, there are no others. */
+type Settled = { list: string; losses: string[] }
+
+/** By library: the member list and the files with which something was missing. */
+const triedWith = new Map<string, string>()
+
+/** Before anything else is read under a new member list. `files` are all of the folder's. */
+export async function dropLateChanges(
+  ctx: PassContext,
+  view: ListView,
+  files: readonly ListedFile[],
+) {
+  const { libraryId } = ctx
+  const setting = `internal:lateChanges:${libraryId}`
+  const settled = readSetting(setting) as Settled | null
+  const list = versionHash(view.head)
+  if (settled?.list === list) return
+  const state = [list, ...files.map(({ path, tag }) => `${path} ${tag}`)].join()
+  if (triedWith.get(libraryId) === state) return
+
+  const losses = lossesIn(ctx, view)
+  const due = losses.filter(({ name }) => !settled?.losses.includes(name))
+  const authors = due.map(({ author }) => author)
+  const late = await findLate(ctx, authors, files)
+  const counting = late && (await countingLines(ctx, view, files, late.items))
+  // Until all that was read lies in the folder again, everything stays as it is.
+  if (!counting) {
+    triedWith.set(libraryId, state)
+    return
+  }
+  const names = losses.map(({ name }) => name)
+  function* steps(db: DatabaseSync): Steps<void> {
+    // It may have been taken off this computer meanwhile.
+    if (!getLibrary(libraryId)) return
+    yield* readAnew(db, ctx, view, late!, counting!)
+    writeSetting(setting, { list, losses: names } satisfies Settled)
+  }
+  const isLong = counting.lines.length >= MANY_ITEMS
+  await writeWhole(isLong, (db) => stepsWithoutSyncCapture(db, steps(db)))
+}
+
+/** Whoever could only read may still give stars: to be removed is another loss. */
+function lossesIn({ chain, device }: PassContext, view: ListView) {
+  return view.head.members
+    .flatMap(({ devices }) => devices)
+    .flatMap(({ deviceId }): { name: string; author: Author }[] => {
+      const starts = lateFrom(chain, deviceId)
+      if (starts.length === 0 || deviceId === device.deviceId) return []
+      const role = authorRole(chain, deviceId, Number.MAX_SAFE_INTEGER) ?? 'out'
+      return [{ name: `${deviceId}:${starts}:${role}`, author: authorOf(view, deviceId)! }]
+    })
+}
+
+function* readAnew(
+  db: DatabaseSync,
+  ctx: PassContext,
+  view: ListView,
+  late: Late,
+  counting: { lines: readonly CountingLine[]; areAll: boolean },
+): Steps<void> {
+  const { libraryId } = ctx
+  for (const line of late.lines) {
+    keepIfAllowedAgain(ctx, view, line)
+    yield
+  }
+  const items: LateItem[] = []
+  for (const item of late.items) {
+    // What waits here is this person's, and will be sent as it is.
+    if (!isOwnWaiting(db, ctx, view, item)) items.push(item)
+    yield
+  }
+  const isWanted = aboutAny(db, items)
+  for (const item of items) {
+    forgetChanges(db, libraryId, item)
+    yield
+  }
+  const lines: CountingLine[] = []
+  for (const change of counting.lines) {
+    const { kind, id } = change.payload
+    yield
+    if (!isWanted(change.payload)) continue
+    lines.push(change)
+    const isGone = BELONGINGS.includes(kind) && isItemKind(kind) && !readItemRow(db, kind, id)
+    if (isGone) forgetItem(db, libraryId, id)
+  }
+  // Whoever can't send the parts as they were gets them from somebody else.
+  const mayWrite = view.me.member.role !== 'reader'
+  const carriedBy = yield* carriedOf(mayWrite ? late.lines : [])
+  const carried: CarriedPart[] = []
+  for (const { author, line, payload } of lines) {
+    const parts = carriedBy({ line, payload })
+    applyLine(ctx, view, author, line, asOldest(payload, parts))
+    for (const part of parts) carried.push(part)
+    yield
+  }
+  for (const part of carried) {
+    sendAsBefore(db, libraryId, part)
+    yield
+  }
+  if (counting.areAll) yield* dropNewItems(db, libraryId, view.me, items)
+}
+
+function isOwnWaiting(
+  db: DatabaseSync,
+  { libraryId }: PassContext,
+  { me }: ListView,
+  { kind, id, memberId }: LateItem,
+): boolean {
+  const isTheirs = kind === 'rating' && memberId !== me.member.memberId
+  return !isTheirs && waitingRow(db, libraryId, kind, id) !== null
+}
+
+/** The role of whoever can only read may allow it again. */
+function keepIfAllowedAgain(ctx: PassContext, view: ListView, { author, line, path }: LateLine) {
+  const { seq, deviceId } = line.h
+  if (author.member.role !== 'reader' || boundaryFor(ctx.chain, deviceId, seq)) return
+  refuseLive(ctx, view, author, { seq, hash: sHash(line.s), path })
+}
+
+/** As if this computer had never heard of them. */
+function forgetChanges(db: DatabaseSync, libraryId: string, { kind, id, memberId }: LateItem) {
+  if (kind === 'rating') {
+    for (const table of ['item_ratings', 'sync_early_ratings']) {
+      db.prepare(
+        `DELETE FROM ${table} WHERE library_id = ? AND member_id = ? AND entity_id = ?`,
+      ).run(libraryId, memberId, id)
+    }
+    return forget(db, libraryId, 'rating', [id, memberId])
+  }
+  forgetItem(db, libraryId, id)
+  if (kind !== 'block' && kind !== 'prompt') return
+  // Were it deleted still, its first line would seem to bring it back.
+  db.prepare(`
+    UPDATE ${ITEM_TABLES[kind]} SET deleted_at = NULL, deleted_by = NULL
+    WHERE id = ? AND workspace_id = ?`).run(id, libraryId)
+}

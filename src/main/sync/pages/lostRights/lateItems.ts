@@ -1,0 +1,57 @@
+/** The items that somebody changed when they had no right to any more, as far as those changes were read here. */
+
+import { getDb } from '../../../storage/database.ts'
+import { readClock } from '../../../storage/remembered/clocks.ts'
+import { isItemKind } from '../../changes/items/kinds.ts'
+import { allItems } from '../../changes/items/outbox.ts'
+import { hasParts, heldTimes } from '../../changes/items/partTimes.ts'
+import type { SyncedKind } from '../../changes/items/payload.ts'
+import type { PassContext } from '../../folder/passContext.ts'
+import type { ListedFile } from '../../host.ts'
+import type { Author } from '../others/listView.ts'
+import { appliedState } from '../others/readState.ts'
+import { type LateLine, lateFrom, takenLateLines } from './lateLines.ts'
+
+/** Of stars, `memberId` gave them. */
+export type LateItem = { kind: SyncedKind | 'rating'; id: string; memberId: string }
+
+export type Late = { lines: LateLine[]; items: LateItem[] }
+
+/** Null while some of the lines can't be had. */
+export async function findLate(
+  ctx: PassContext,
+  authors: readonly Author[],
+  files: readonly ListedFile[],
+): Promise<Late | null> {
+  const { libraryId, chain } = ctx
+  const lines: LateLine[] = []
+  const items = new Map<string, LateItem>()
+  const add = (item: LateItem) => items.set(Object.values(item).join(), item)
+  for (const author of authors) {
+    const { deviceId } = author.device
+    const { memberId } = author.member
+    if (appliedState(libraryId, deviceId).lastSeq < lateFrom(chain, deviceId)[0]) continue
+    const taken = await takenLateLines(ctx, author, files)
+    if (!taken) return null
+    for (const line of taken.late) {
+      const { kind, id } = line.payload
+      lines.push(line)
+      if (kind !== 'version') add({ kind, id, memberId })
+    }
+    const others = taken.areAll ? [] : lastChangedBy(libraryId, deviceId)
+    for (const item of others) add({ ...item, memberId })
+  }
+  return { lines, items: [...items.values()] }
+}
+
+/** Without all lines, nobody can tell which of the changes were late. Those of others speak of all that count. */
+function lastChangedBy(libraryId: string, deviceId: string) {
+  const db = getDb()
+  return allItems(db, libraryId).flatMap(({ kind, id }) => {
+    // A comment would become the words of whoever wrote it again.
+    if (!isItemKind(kind) || kind === 'note') return []
+    const parts = hasParts(kind) ? heldTimes(db, libraryId, kind, id).values() : []
+    const times = [readClock(db, libraryId, kind, id), ...parts]
+    return times.some((time) => time?.deviceId === deviceId) ? { kind, id } : []
+  })
+}

@@ -1,0 +1,100 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { markDeleted, markPromptsDeleted } from '../../../library/itemState.ts'
+import { readClock } from '../../../storage/remembered/clocks.ts'
+import { forgetItem } from '../../../storage/remembered/recall.ts'
+import { inParts, type Steps } from '../../../storage/transactions.ts'
+import { applyPayload } from '../../changes/arriving/apply.ts'
+import { emptyDelete } from '../../changes/arriving/readPayload.ts'
+import { neededBy } from '../../changes/belongings/sendAgain.ts'
+import { readItemRow } from '../../changes/items/columns.ts'
+import { isItemKind } from '../../changes/items/kinds.ts'
+import { allItems, type ItemKey, resend } from '../../changes/items/outbox.ts'
+import type { SyncedKind } from '../../changes/items/payload.ts'
+import type { ListedDevice } from '../../members/record.ts'
+import { BELONGINGS } from './countingLines.ts'
+import type { LateItem } from './lateItems.ts'
+
+type NewItem = ItemKey & { kind: SyncedKind }
+
+/**
+ * No line that counts speaks of some of these items: they were new. Whoever may write passes on those that something
+ * is built on; the others go.
+ */
+export function* dropNewItems(
+  db: DatabaseSync,
+  libraryId: string,
+  me: ListedDevice,
+  items: readonly LateItem[],
+): Steps<void> {
+  // Of one time, they come back together.
+  const ts = new Date().toISOString()
+  const left = new Map<string, NewItem>()
+  for (const { kind, id, memberId } of items) {
+    yield
+    if (kind === 'rating' || readClock(db, libraryId, kind, id)) continue
+    // A colleague's comment would be that of whoever passes it on, now or with its item later.
+    const isOthers = kind === 'note' && memberId !== me.member.memberId
+    if (isOthers) remove(db, libraryId, me, { kind, id }, ts)
+    else left.set(id, { kind, id })
+  }
+  if (left.size === 0) return
+  if (me.member.role !== 'reader') yield* passOnNeeded(db, libraryId, left)
+  for (const item of left.values()) {
+    // With their item, they can be restored.
+    const goesAlong = isBelonging(item) && neededFor(db, item).some((owner) => left.has(owner))
+    if (!goesAlong) remove(db, libraryId, me, item, ts)
+    yield
+  }
+}
+
+function remove(
+  db: DatabaseSync,
+  libraryId: string,
+  { member: { memberId }, device: { deviceId } }: ListedDevice,
+  { kind, id }: NewItem,
+  ts: string,
+) {
+  if (readItemRow(db, kind, id)?.workspace_id !== libraryId) return
+  if (kind === 'prompt') return markPromptsDeleted(db, [id], ts)
+  if (kind === 'block') return markDeleted(db, 'blocks', [id], ts)
+  const meta = { deviceId, memberId, selfMemberId: memberId, ownMember: true, ts }
+  applyPayload(db, libraryId, emptyDelete(kind, id), meta)
+  forgetItem(db, libraryId, id)
+}
+
+/** Takes them out of `left`. */
+function* passOnNeeded(
+  db: DatabaseSync,
+  libraryId: string,
+  left: Map<string, NewItem>,
+): Steps<void> {
+  const kept: NewItem[] = []
+  const keep = (item: NewItem | undefined) => {
+    if (item && left.delete(item.id)) kept.push(item)
+  }
+  const belongings = Map.groupBy(
+    [...left.values()]
+      .filter(isBelonging)
+      .flatMap((item) => neededFor(db, item).map((owner) => ({ item, owner }))),
+    ({ owner }) => owner,
+  )
+  const others = allItems(db, libraryId).filter(({ id }) => !left.has(id))
+  yield* inParts(others, (part) => {
+    for (const id of part.flatMap((item) => neededFor(db, item))) keep(left.get(id))
+  })
+  // The loop also visits what it adds.
+  for (const item of kept) {
+    for (const id of neededFor(db, item)) keep(left.get(id))
+    for (const { item: belonging } of belongings.get(item.id) ?? []) keep(left.get(belonging.id))
+    yield
+  }
+  resend(db, libraryId, kept)
+}
+
+function neededFor(db: DatabaseSync, { kind, id }: ItemKey): string[] {
+  return neededBy((isItemKind(kind) && readItemRow(db, kind, id)) || {})
+}
+
+function isBelonging({ kind }: ItemKey): boolean {
+  return BELONGINGS.includes(kind)
+}
