@@ -40,15 +40,6 @@ export function keepUnsent(
   keepLostWords(db, libraryId, kind, here, lost, { ts })
 }
 
-/** What is put back gives way to older words. The version of its own may be among what doesn't count. */
-export function keepPutBack(db: DatabaseSync, kind: SyncedKind, here: Row) {
-  if (kind !== 'block' && kind !== 'prompt') return
-  const present = captureItem(db, kind, here, 'upsert')
-  if (present === UNREADABLE || historyHas(db, present)) return
-  const { updated_by: deviceId, updated_at: ts } = here
-  captureVersion(db, present, { deviceId: String(deviceId), ts: String(ts) })
-}
-
 /** A change that is older as a whole: of its parts, some may still be the newest. */
 export function takeOlder(
   db: DatabaseSync,
@@ -84,7 +75,8 @@ function keepOutranked(
   }
   if (payload.op === 'delete' || (payload.kind !== 'block' && payload.kind !== 'prompt')) return
   if (versionsTravel(libraryId, payload) || !bringsWords(payload)) return
-  if (!isKnownCopy(db, payload, meta)) captureVersion(db, payload, meta)
+  // Who joins with an old copy of the library, or is back, sends what is no edit, and mostly known.
+  if (!historyHas(db, payload)) captureVersion(db, payload, meta)
 }
 
 /** `change` is what became of the payload here, and `row` what was there before. */
@@ -136,14 +128,4 @@ export function withKept(payload: ItemPayload, { kept }: Merged, here: Row): Ite
   if (!kept) return payload
   const updated_at = laterSave(here.updated_at, payload.row.updated_at)
   return { ...payload, row: { ...payload.row, ...kept, updated_at } }
-}
-
-/**
- * A computer that joins with an old copy of the library sends every item with the time of its last
- * change. That is no edit, and mostly an old version.
- */
-function isKnownCopy(db: DatabaseSync, payload: ItemPayload, { ts }: ChangeMeta): boolean {
-  const { updated_at, archived_at, deleted_at } = payload.row
-  const isCopy = [updated_at, archived_at, deleted_at].includes(ts)
-  return isCopy && historyHas(db, payload)
 }

@@ -6,6 +6,7 @@ import { getPromptVersions } from '../../../library/prompts/promptVersions.ts'
 import { removeLibraryFromThisPc } from '../../../library/removeLibrary.ts'
 import { getDb } from '../../../storage/database.ts'
 import { simultaneousEditNotifications } from '../../answers/notifications.ts'
+import { resend } from '../items/outbox.ts'
 import { openTestPc, take, writeLines } from '../testPcs.ts'
 
 test('two computers that keep the same text of a library have edited nothing', async (t) => {
@@ -42,6 +43,24 @@ test('two computers that keep the same text of a library have edited nothing', a
       [0, ['theirs', 'theirs'], 1],
     ],
   )
+})
+
+test('who comes back and sends again what the others know has edited nothing', async (t) => {
+  const [dan, ana] = [await openTestPc(t), await openTestPc(t)]
+  dan()
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'Dan’s' }, 'team')
+  const made = writeLines('team', 'dan')
+  ana()
+  take('team', made)
+  updateBlock(id, { content: 'Ana’s' }, 'team')
+  writeLines('team', 'ana')
+  dan()
+  resend(getDb(), 'team', [{ kind: 'block', id }])
+  const again = writeLines('team', 'dan')
+  ana()
+  take('team', again)
+  const texts = getBlockVersions(id, 'team').map(({ content }) => content)
+  assert.deepEqual([texts, simultaneousEditNotifications()], [['Ana’s', 'Dan’s'], []])
 })
 
 test('whether two edited at the same time is a matter of what they had read, not of clocks', async (t) => {
