@@ -54,7 +54,7 @@ const VERSIONED = new Map([
 
 /**
  * Somebody else has brought an item back as another one. That came by lines, which bring no history: it gets
- * the one that this computer has, up to a time if that is given.
+ * the one that this computer has, up to a time if that is given, but for words that it `isKnown` to have already.
  */
 export function copyHistory(
   db: DatabaseSync,
@@ -62,6 +62,7 @@ export function copyHistory(
   { kind, id }: { kind: EntityType; id: string },
   nextIds: readonly string[],
   until: string | null,
+  isKnown: (table: string, version: Row) => boolean,
 ) {
   const rows = rowsOf(db, libraryId, kind, id)
   const ids = idsAs(nextIds, id, rows)
@@ -72,7 +73,8 @@ export function copyHistory(
     if (!versioned || (until !== null && String(row.created_at) > until)) continue
     const version = renamed(row, ids)
     const [items, column] = versioned
-    if (has(items, version[column]) && !has(table, version.id)) insertRow(db, table, version)
+    const isNew = has(items, version[column]) && !has(table, version.id)
+    if (isNew && !isKnown(table, version)) insertRow(db, table, version)
   }
 }
 
@@ -246,7 +248,7 @@ function rowsOf(
 
 const ID_COLUMNS = new Set(['id', ...[...NAMES, ...REMARKS, ...PARTS].map(([, column]) => column)])
 
-function renamed(row: Row, ids: ReadonlyMap<string, string>): Record<string, SQLInputValue> {
+function renamed(row: Row, ids: ReadonlyMap<string, string>): Row {
   const values = Object.entries(row).map(([column, value]) => [
     column,
     typeof value === 'string' && ID_COLUMNS.has(column) ? withIds(value, ids) : value,

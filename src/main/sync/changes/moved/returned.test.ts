@@ -58,7 +58,7 @@ test('what was taken home and restored, more than once, is there once and with i
   const assertWhole = () => {
     assert.deepEqual(getRecentlyDeleted(['team']), [])
     const texts = getBlockVersions(id, 'team').map(({ content }) => content)
-    assert.deepEqual(new Set(texts), new Set(['new', 'old']))
+    assert.deepEqual(texts.sort(), ['new', 'old'])
     const uses = getPromptVersions(prompt.id, 'team').find(({ blockRefs }) => blockRefs?.length)!
     restorePromptVersion(prompt.id, uses.id, 'team')
     assert.deepEqual(refsOf(prompt.id, 'team'), [id])

@@ -11,10 +11,12 @@ import { copyHistory, idOfReturned } from '../../../library/becomeAnother.ts'
 import { NAMES, nameNext } from '../../../library/idColumns.ts'
 import { thisDeviceId } from '../../../storage/device.ts'
 import { getLibrary } from '../../../storage/libraries.ts'
+import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
 import { perhapsRestored } from '../../../storage/remembered/queries.ts'
 import { recall, recallAll, remember } from '../../../storage/remembered/recall.ts'
 import { finish, withTransaction } from '../../../storage/transactions.ts'
+import { historyHasVersion } from '../belongings/versions.ts'
 import { readItemRow } from '../items/columns.ts'
 import { kindIn } from '../items/kinds.ts'
 import { waitingRow } from '../items/outbox.ts'
@@ -47,12 +49,13 @@ export function followReturned(db: DatabaseSync, libraryId: string) {
   if (returned.length === 0) return
   const placeOf = ({ kind, id }: Returned) =>
     String(readItemRow(db, kind, id)?.workspace_id ?? libraryId)
+  const isKnown = (table: string, version: Row) => historyHasVersion(db, table, version)
   withTransaction(db, () => {
     for (const item of returned) {
       const place = placeOf(item)
       // What was written in it since, in another library, isn't the team's.
       const until = place === libraryId ? null : item.movedAt
-      if (!item.copy) copyHistory(db, place, item, item.nextIds, until)
+      if (!item.copy) copyHistory(db, place, item, item.nextIds, until, isKnown)
       noteFollowed(db, libraryId, item)
     }
     // One's own prompts go on with the one that was moved, where that is here.
