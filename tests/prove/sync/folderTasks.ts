@@ -5,7 +5,13 @@ import { closeDb, getDb } from '../../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../../src/main/storage/encryption.ts'
 import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { getSyncStatus } from '../../../src/main/sync/answers/syncStatus.ts'
-import { removeMember, setMemberRole } from '../../../src/main/sync/flows/memberActions.ts'
+import {
+  handApprovingRole,
+  removeMember,
+  revokeDevices,
+  setMemberRole,
+} from '../../../src/main/sync/flows/memberActions.ts'
+import { takeLeftOut } from '../../../src/main/sync/flows/takeLeftOut.ts'
 import { SharedFolder } from '../../../src/main/sync/folder/sharedFolder.ts'
 import { initSodium } from '../../../src/main/sync/format/crypto.ts'
 import { installSyncHost } from '../../../src/main/sync/host.ts'
@@ -80,30 +86,42 @@ export async function changeRole(
   role: LibraryRole | null,
   seed: number,
 ) {
+  await answer(seed, () =>
+    role ? setMemberRole(libraryId, memberId, role) : removeMember(libraryId, memberId),
+  )
+}
+
+export async function handOn(libraryId: string, deviceId: string, seed: number) {
+  await answer(seed, () => handApprovingRole(libraryId, deviceId))
+}
+
+export async function removePc(libraryId: string, deviceId: string, seed: number) {
+  await answer(seed, () => revokeDevices(libraryId, [deviceId]))
+}
+
+/** Takes in all that came after a removal. Gives of which computers. */
+export async function takeAllLeftOut(libraryId: string, seed: number): Promise<string[]> {
+  const left = getSyncStatus(libraryId).issues.filter(({ code }) => code === 'left-out')
+  await answer(seed, async () => {
+    for (const { key, detail } of left) await takeLeftOut(libraryId, key, detail!)
+  })
+  return left.map(({ key }) => key)
+}
+
+async function answer(seed: number, flow: () => Promise<unknown>) {
   setChance(seed)
   setTrouble({})
-  const change = role ? setMemberRole(libraryId, memberId, role) : removeMember(libraryId, memberId)
-  await change.catch(passRefusal)
+  await flow().catch(passRefusal)
 }
 
-export function isMember(libraryId: string): boolean {
-  return getSyncStatus(libraryId).member
+/** How this computer stands in the library, and the codes of what it tells its person. */
+export function standing(libraryId: string) {
+  const { member, approving, issues } = getSyncStatus(libraryId)
+  return { member, approving, issues: issues.map(({ code }) => code) }
 }
 
-/** The ids of all that this computer has ever heard of. */
-export function heardOf(libraryId: string): ReadonlySet<string> {
-  return idsIn('sync_item_clock', libraryId)
-}
-
-/** What the person is told to be only here, and what was new by somebody who was put out too early. */
-export function onlyHere(
-  libraryId: string,
-  ownerHeardOf: ReadonlySet<string>,
-): ReadonlySet<string> {
-  return idsIn('sync_outbox', libraryId).union(heardOf(libraryId).difference(ownerHeardOf))
-}
-
-function idsIn(table: string, libraryId: string): ReadonlySet<string> {
-  const rows = getDb().prepare(`SELECT item_id AS id FROM ${table} WHERE library_id = ?`)
+/** What waits here for a role that allows it. */
+export function waitingIds(libraryId: string): ReadonlySet<string> {
+  const rows = getDb().prepare('SELECT item_id AS id FROM sync_outbox WHERE library_id = ?')
   return new Set(rows.all(libraryId).map(({ id }) => String(id)))
 }

@@ -16,7 +16,7 @@ const TASKS = new URL('./folderTasks.ts', import.meta.url)
 const BEGIN = Date.parse('2031-01-01T00:00:00.000Z')
 const SECOND = 1000
 const HOUR = 3600 * SECOND
-const PC_COUNT = 4
+const PC_COUNT = 5
 const STEP_COUNT = 60
 /** More passes in a row than any computer needs to have nothing more to say. */
 const MOST_ROUNDS = 20
@@ -28,9 +28,12 @@ const DOES = Object.entries({
   deliver: 7,
   'set clock': 2,
   'change role': 2,
+  'hand on': 1,
   'go off': 1, // takes as long as all others together
 }).flatMap(([does, times]) => Array<string>(times).fill(does))
 const ROLES = ['owner', 'editor', 'reader', null] as const
+/** Ana's computers, of which one approves; Dan's and Eva's are 2 and 3, and Gus reads on the last one. */
+const ANAS = [0, 1]
 
 /** Each with a seed of its own: when some are left out, the others stay as they were. */
 type Step = { pc: number; does: string; seed: number }
@@ -38,8 +41,9 @@ type Step = { pc: number; does: string; seed: number }
 /**
  * People work on shared libraries from several computers, which may go off at any moment. Between
  * them lies a cloud that brings files late, in any order, by half or in an old state. Ana changes what the
- * others may, and puts some of them out. When everything has arrived everywhere, all hold the same but for
- * what they are told to be only on their computer, and no text is gone.
+ * others may, puts some of them out, loses a computer, and approves now on one and now on the other. When
+ * everything has arrived everywhere, all hold the same but for what waits for another role, no text is gone, and
+ * of what only somebody's computer has, somebody is told. Ana takes in what came too late: then all have that, too.
  */
 export async function proveFolders(histories: number, firstSeed = 1) {
   const pcs = Array.from({ length: PC_COUNT }, (): Pc => new Computer(TASKS))
@@ -71,6 +75,11 @@ async function failureOf(pcs: readonly Pc[], steps: readonly Step[]) {
     for (const step of steps) await history.take(step)
     await history.settle()
     await history.compare()
+    for (let times = 1; await history.takeLeftOut(); times++) {
+      assert.ok(times < 4, 'what was taken in is offered again and again')
+      await history.settle()
+      await history.compare()
+    }
     return null
   } catch (error) {
     return { error, log: history.log }
@@ -87,6 +96,7 @@ class History {
   readonly #clouds = new Map<string, Cloud>()
   /** Of each computer: its member, the libraries that it has, and the texts that it saved. */
   readonly #memberIds: string[] = []
+  readonly #deviceIds: string[] = []
   readonly #libraries: string[][] = []
   readonly #texts: Set<string>[] = []
   #now = BEGIN
@@ -103,6 +113,7 @@ class History {
     }
     for (const [index, pc] of this.#pcs.entries()) {
       const { deviceId } = keys[index]
+      this.#deviceIds.push(deviceId)
       const own = libraries.filter(({ chain }) => findDevice(chain.at(-1)!, deviceId))
       const { member } = findDevice(own[0].chain.at(-1)!, deviceId)!
       this.#memberIds.push(member.memberId)
@@ -138,6 +149,8 @@ class History {
         return
       case 'change role':
         return this.#changeRole(random, seed)
+      case 'hand on':
+        return this.#handOn(seed)
       case 'go off':
         return this.#goOff(pc, library, random)
     }
@@ -150,22 +163,41 @@ class History {
     this.log.push(`${pc} ${text ?? ''} ${work}`)
   }
 
-  /** Ana's first computer approves. What somebody wrote just before may have reached only one of the others. */
+  /** What somebody wrote just before may have reached only one of the others. */
   async #changeRole(random: Random, seed: number) {
-    const [pc, other] = random.pick([
-      [2, 1],
-      [2, 3],
-      [3, 1],
-      [3, 2],
-    ])
+    const approving = await this.#approvingPc()
+    if (approving === null) return
+    const anasOther = ANAS.find((pc) => pc !== approving)!
+    const pc = random.pick([2, 2, 2, 2, 3, 3, 3, 3, anasOther])
+    const other = random.pick([0, 1, 2, 3, 4].filter((each) => each !== pc && each !== approving))
     for (let work = 1; random.chance(0.7); work++) await this.#work(pc, seed + work)
     await this.#pass(pc, 'team', seed)
     this.#clouds.get('team')!.deliverAll(other)
     await this.#pass(other, 'team', seed)
-    const role = random.pick(ROLES)
-    await this.#pcs[0].run(this.#now, 'changeRole', 'team', this.#memberIds[pc], role, seed)
-    this.#clouds.get('team')!.upload(0)
-    this.log.push(`0 puts ${pc} ${role ? `in the role "${role}"` : 'out'}`)
+    const role = pc === anasOther ? null : random.pick(ROLES)
+    const approver = this.#pcs[approving]
+    if (pc === anasOther)
+      await approver.run(this.#now, 'removePc', 'team', this.#deviceIds[pc], seed)
+    else await approver.run(this.#now, 'changeRole', 'team', this.#memberIds[pc], role, seed)
+    for (const cloud of this.#clouds.values()) cloud.upload(approving)
+    this.log.push(`${approving} puts ${pc} ${role ? `in the role "${role}"` : 'out'}`)
+  }
+
+  async #handOn(seed: number) {
+    const approving = await this.#approvingPc()
+    if (approving === null) return
+    const next = ANAS.find((pc) => pc !== approving)!
+    await this.#pcs[approving].run(this.#now, 'handOn', 'team', this.#deviceIds[next], seed)
+    this.#clouds.get('team')!.upload(approving)
+    this.log.push(`${approving} lets ${next} approve`)
+  }
+
+  /** Null while the one that is to approve hasn't heard of it. */
+  async #approvingPc(): Promise<number | null> {
+    for (const pc of ANAS) {
+      if ((await this.#pcs[pc].run(this.#now, 'standing', 'team')).approving) return pc
+    }
+    return null
   }
 
   /** Tells whether the computer wrote anything. */
@@ -202,7 +234,7 @@ class History {
       for (const [pc, libraries] of this.#libraries.entries()) {
         for (const library of libraries) {
           this.#clouds.get(library)!.deliverAll(pc)
-          if (await this.#pass(pc, library, round)) quietRounds = 0
+          if (await this.#pass(pc, library, this.#now - BEGIN)) quietRounds = 0
         }
       }
     }
@@ -216,20 +248,69 @@ class History {
       assert.ok(kept.includes(text), `"${text}" is gone`)
     }
     for (const id of this.#clouds.keys()) {
-      const heardOf = await this.#pcs[0].run(this.#now, 'heardOf', id)
+      const standings = new Map<number, { member: boolean; issues: string[] }>()
       for (const [index, pc] of this.#pcs.entries()) {
-        const isIn =
-          this.#libraries[index].includes(id) && (await pc.run(this.#now, 'isMember', id))
-        if (index === 0 || !isIn) continue
-        const without = await pc.run(this.#now, 'onlyHere', id, heardOf)
-        assertSame([await this.#stateOf(0, id, without), await this.#stateOf(index, id, without)])
+        if (!this.#libraries[index].includes(id)) continue
+        standings.set(index, await pc.run(this.#now, 'standing', id))
+      }
+      const members = [...standings].flatMap(([pc, { member }]) => (member ? pc : []))
+      const [first, ...others] = members
+      for (const pc of others) {
+        const without = await this.#pcs[pc].run(this.#now, 'waitingIds', id)
+        assertSame([await this.#stateOf(first, id, without), await this.#stateOf(pc, id, without)])
+      }
+      const isOffered = members.some((pc) => standings.get(pc)!.issues.includes('left-out'))
+      if (members.length === 1 || isOffered) continue
+      const words = new Map<number, ReadonlySet<string>>()
+      for (const pc of standings.keys()) words.set(pc, await this.#wordsIn(pc, id))
+      for (const [pc, { issues }] of standings) {
+        const others = members.filter((other) => other !== pc)
+        const elsewhere = textsIn(others.map((other) => texts[other]).join())
+        const own = others.reduce(
+          (left, other) => left.difference(words.get(other)!),
+          words.get(pc)!,
+        )
+        const alone = [...own.difference(elsewhere)]
+        const isTold = issues.some((code) => ['cut-off', 'not-shared'].includes(code))
+        assert.ok(alone.length === 0 || isTold, `only ${pc} has ${alone}, and nobody hears of it`)
       }
     }
   }
 
-  async #stateOf(pc: number, id: string, without: ReadonlySet<string>): Promise<PcState> {
+  /** In its items as they are now. */
+  async #wordsIn(pc: number, id: string): Promise<ReadonlySet<string>> {
+    const { libraries } = await this.#stateOf(pc, id)
+    const items = Object.entries(libraries.get(id)!)
+    return textsIn(JSON.stringify(items.filter(([key]) => !key.startsWith('preference'))))
+  }
+
+  /** Tells whether there was anything. */
+  async takeLeftOut(): Promise<boolean> {
+    const approving = (await this.#approvingPc())!
+    let isAny = false
+    for (const id of this.#libraries[approving]) {
+      const seed = this.#now - BEGIN
+      const left = await this.#pcs[approving].run(this.#now, 'takeAllLeftOut', id, seed)
+      // The next seed is another one.
+      this.#now += SECOND
+      if (left.length === 0) continue
+      isAny = true
+      this.#clouds.get(id)!.upload(approving)
+      this.log.push(
+        `${approving} takes in what ${left.map((key) => this.#deviceIds.indexOf(key))} left`,
+      )
+    }
+    return isAny
+  }
+
+  async #stateOf(pc: number, id: string, without?: ReadonlySet<string>): Promise<PcState> {
     const member = this.#memberIds[pc]
     const state = await this.#pcs[pc].run(this.#now, 'libraryState', id, member, without)
     return { member, libraries: new Map([[id, state]]) }
   }
+}
+
+/** Each was saved once. */
+function textsIn(text: string): ReadonlySet<string> {
+  return new Set(text.match(/text \d+/g))
 }

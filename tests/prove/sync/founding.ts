@@ -30,20 +30,26 @@ type SharedLibrary = {
   chain: MemberListRecord[]
 }
 
-/** Ana shares her personal library with her second computer, and another one with Dan and Eva. */
+/** Ana shares her personal library with her second computer, and another one with Dan, Eva and Gus, who reads. */
 export function foundLibraries(): { pcs: DeviceKeys[]; libraries: SharedLibrary[] } {
-  const [ana, dan, eva] = [newPerson(2), newPerson(), newPerson()]
+  const [ana, dan, eva, gus] = [newPerson(2), newPerson(), newPerson(), newPerson()]
   return {
-    pcs: [ana, dan, eva].flatMap((person) => person.pcs),
-    libraries: [share('local', ana, []), share('team', ana, [dan, eva])],
+    pcs: [ana, dan, eva, gus].flatMap((person) => person.pcs),
+    libraries: [share('local', ana, []), share('team', ana, [dan, eva], [gus])],
   }
 }
 
-function share(id: string, owner: TestPerson, others: TestPerson[]): SharedLibrary {
+function share(
+  id: string,
+  owner: TestPerson,
+  others: TestPerson[],
+  readers: TestPerson[] = [],
+): SharedLibrary {
   const { lib, first } = foundLibrary(owner, id === 'local')
   const { record } = nextVersion(lib, first, byPc(owner.pcs[0]), [
     attachPc(lib, owner, owner.pcs[1]),
     ...others.map((person) => addMember(lib, person, 'owner')),
+    ...readers.map((person) => addMember(lib, person, 'reader')),
   ])
   return { id, file: libraryFile(lib, owner), chain: [first.record, record] }
 }
