@@ -1,21 +1,14 @@
 import { TriangleAlert } from 'lucide-react'
-import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useUnresolvedCount } from '../library/useUnresolvedCount.ts'
 
 /** Says how much uses a variable that nobody has made yet; nothing when all is there. */
 export function UnresolvedBanner() {
   const count = useUnresolvedCount()
-  const { clearAppFilters, changeFilters } = useAppFilters()
-  const { guardCurrentScreen, goToScreen } = useNavigation()
+  const { guardCurrentScreen, listAll } = useNavigation()
   if (count === 0) return null
 
-  const showThem = () =>
-    guardCurrentScreen(() => {
-      clearAppFilters()
-      changeFilters({ unresolvedOnly: true })
-      goToScreen('explorer')
-    })
+  const showThem = () => guardCurrentScreen(() => listAll({ unresolvedOnly: true }))
   return (
     <p className="flex h-9 shrink-0 items-center gap-2 border-b px-5">
       <TriangleAlert aria-hidden className="text-ember" />

@@ -1,3 +1,4 @@
+import type { AppFilters } from './appFilters.ts'
 import type { ScreenId, ScreenRequests } from './screens.ts'
 
 /** One opening of a screen. */
@@ -5,6 +6,8 @@ export interface Visit {
   screen: ScreenId
   /** How the person leaves it, for when they come back (`useKept`); each new opening starts without. */
   kept: Kept
+  /** The sidebar's filters, where others have replaced them on the way from here. */
+  filters?: AppFilters
 }
 export type Kept = Map<string, unknown>
 

@@ -20,9 +20,6 @@ import { useRequired } from './useRequired.ts'
 import { CurrentPlace, callScreen } from './useScreen.ts'
 import { useSettings } from './useSettings.tsx'
 
-/** Under this name, a list keeps the sidebar's filters that `listAll` has replaced. */
-const LEFT_FILTERS = 'left filters'
-
 interface ItemTarget {
   kind: ItemKind
   id: string
@@ -119,11 +116,13 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   function handleBack() {
     if (callScreen(screen, 'stepBack')) return
     const previous = history.at(-1)
-    const goBack = () => setPlace(placeBefore)
-    if (previous?.screen === screen) {
-      changeFilters((previous.kept.get(LEFT_FILTERS) as AppFilters | undefined) ?? {})
-      goBack()
-    } else if (previous) guardCurrentScreen(goBack)
+    if (!previous) return
+    const goBack = () => {
+      changeFilters(previous.filters ?? {})
+      setPlace(placeBefore)
+    }
+    if (previous.screen === screen) goBack()
+    else guardCurrentScreen(goBack)
   }
 
   const openItem: Navigation['openItem'] = (kind, id, mode = 'preview') =>
@@ -166,10 +165,13 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   }
 
   function listAll(chosen: Partial<AppFilters>) {
-    // The list that an open document came from may be the next one behind.
-    history.at(-1)?.kept.set(LEFT_FILTERS, filters)
     changeFilters({ ...NO_FILTERS, ...chosen })
-    setPlace((held) => placeAfter(held, 'explorer', undefined, true))
+    setPlace((held) => {
+      const place = placeAfter(held, 'explorer', undefined, true)
+      const left = place.history.at(-1)
+      if (left) left.filters = filters // for "Back"
+      return place
+    })
   }
 
   function show(target: SearchTarget) {
