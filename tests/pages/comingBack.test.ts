@@ -116,7 +116,28 @@ test('a tag beside a document shows all that has it, and "Back" the list that wa
   await link(page, 'Back').click()
   await item('Reply').waitFor({ state: 'detached' })
   assert.equal(await search.inputValue(), 'Manual')
-  assert.equal(await link(page, 'mail').getAttribute('aria-pressed'), 'false')
+  const areOn = async (mail: boolean, favorites: boolean) => {
+    await page.getByRole('button', { name: 'mail', exact: true, pressed: mail }).waitFor()
+    await page.getByRole('button', { name: 'Favorites', exact: true, pressed: favorites }).waitFor()
+  }
+  await areOn(false, false)
+
+  // The sidebar's filters come back, too. While a text is unsaved, they wait for it.
+  await link(page, 'Prompts').click()
+  await link(page, 'mail').click()
+  await item('Manual').click()
+  await item('Edit document').click()
+  await main.getByPlaceholder('Document name').fill('Guide')
+  await link(page, 'Favorites').click()
+  await page.getByRole('button', { name: 'Keep Editing' }).click()
+  await areOn(true, false)
+  await link(page, 'Favorites').click()
+  await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await main.getByRole('heading', { name: 'Explorer', level: 1 }).waitFor()
+  await areOn(false, true)
+  await link(page, 'Back').click()
+  await main.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  await areOn(true, false)
 })
 
 test('"Clear filters" in a folder leaves nothing that narrows the list', async (t) => {

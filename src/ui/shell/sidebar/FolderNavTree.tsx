@@ -13,11 +13,11 @@ import { folderMenuActions } from '../../library/folders/folderMenuActions.ts'
 import { useFolderActions } from '../../library/folders/useFolderActions.ts'
 import { FolderNavRow, NAV_ROW_HEIGHT, TopNavRow } from './FolderNavRow.tsx'
 import { type FolderTreeRow, folderTreeRows } from './folderTreeRows.ts'
-import type { OnPicked } from './screenAfterFolderPick.ts'
+import type { PickFilter } from './screenAfterFolderPick.ts'
 import { useOpenRows } from './useOpenRows.ts'
 
 /** The folders of every library. */
-export function FolderNavTree({ onPicked }: { onPicked: OnPicked }) {
+export function FolderNavTree({ pick }: { pick: PickFilter }) {
   const folders = useFolders()
   const { entries: libraries } = useLibraries()
   const { activeFolderId, activeLibraryId, selectFolder, changeFilters } = useAppFilters()
@@ -28,8 +28,7 @@ export function FolderNavTree({ onPicked }: { onPicked: OnPicked }) {
 
   function showLibrary(libraryId: string | null) {
     const picked = { activeFolderId: null, activeLibraryId: libraryId }
-    changeFilters(picked)
-    onPicked(picked)
+    pick(() => changeFilters(picked), picked)
   }
 
   function drop(dragged: Fileable, { folderId, libraryId }: DropPlace) {
@@ -51,10 +50,7 @@ export function FolderNavTree({ onPicked }: { onPicked: OnPicked }) {
           row={row}
           isActive={folder.id === activeFolderId}
           onToggle={onToggle}
-          onSelect={() => {
-            selectFolder(folder.id)
-            onPicked({ activeFolderId: folder.id })
-          }}
+          onSelect={() => pick(() => selectFolder(folder.id), { activeFolderId: folder.id })}
           menu={folderMenuActions(folder, {
             ...actions,
             openCreateFolder(parentId) {

@@ -10,7 +10,7 @@ import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { FavoriteRatingFilter } from './FavoriteRatingFilter.tsx'
 import { FolderNavTree } from './FolderNavTree.tsx'
 import {
-  type OnPicked,
+  type PickFilter,
   screenAfterFolderPick,
   screenAfterMarkPick,
 } from './screenAfterFolderPick.ts'
@@ -20,8 +20,9 @@ import { TagNavList } from './TagNavList.tsx'
 export function Sidebar({ screens }: { screens: readonly Screen[] }) {
   const { appVersion, loading } = useLibraryLoad()
   const libraries = useLibraries()
-  const { screen, canGoBack, handleBack, handleNavigate, guardCurrentScreen, listAll } =
-    useNavigation()
+  const navigation = useNavigation()
+  const { screen, canGoBack, handleBack, handleNavigate } = navigation
+  const { guardCurrentScreen, goToScreen, listAll } = navigation
   const hasRatings = useFeature('favoritesRatings')
   const hasTags = useFeature('tags')
 
@@ -38,13 +39,19 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         />
       ))
 
-  /** What was picked where it can't act shows on another screen; from a document, all of it. */
-  const showPicked =
-    (screenAfter: typeof screenAfterFolderPick): OnPicked =>
-    (picked, isOn = true) => {
-      if (screen === 'document') return guardCurrentScreen(() => listAll(picked))
+  /** What is picked where it can't act shows on another screen; from a document, all of it. */
+  const pickFor =
+    (screenAfter: typeof screenAfterFolderPick): PickFilter =>
+    (change, picked, isOn = true) => {
       const next = isOn && screenAfter(screen)
-      if (next) handleNavigate(next)
+      if (screen === 'document') guardCurrentScreen(() => listAll(picked))
+      else if (!next) change()
+      else {
+        guardCurrentScreen(() => {
+          change()
+          goToScreen(next)
+        })
+      }
     }
 
   return (
@@ -66,9 +73,9 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         {/* All at once: what comes later would move what stands below it. */}
         {!loading && !libraries.loading && (
           <>
-            <FolderNavTree onPicked={showPicked(screenAfterFolderPick)} />
-            {hasRatings && <FavoriteRatingFilter onPicked={showPicked(screenAfterMarkPick)} />}
-            {hasTags && <TagNavList onPicked={showPicked(screenAfterFolderPick)} />}
+            <FolderNavTree pick={pickFor(screenAfterFolderPick)} />
+            {hasRatings && <FavoriteRatingFilter pick={pickFor(screenAfterMarkPick)} />}
+            {hasTags && <TagNavList pick={pickFor(screenAfterFolderPick)} />}
           </>
         )}
       </div>

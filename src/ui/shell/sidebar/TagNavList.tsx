@@ -16,14 +16,14 @@ import { collectTags } from '../../library/entries/tags.ts'
 import { DeleteTagDialog, type TagDeletion } from './DeleteTagDialog.tsx'
 import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
-import type { OnPicked } from './screenAfterFolderPick.ts'
+import type { PickFilter } from './screenAfterFolderPick.ts'
 
 /** The tags in use; what only archived items carry isn't listed. */
-export function TagNavList({ onPicked }: { onPicked: OnPicked }) {
+export function TagNavList({ pick }: { pick: PickFilter }) {
   const { blocks, prompts } = useAppData()
   const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
   useGoneTags(tags)
-  return tags.length > 0 && <TagList tags={tags} onPicked={onPicked} />
+  return tags.length > 0 && <TagList tags={tags} pick={pick} />
 }
 
 /** Where a tag has gone, nobody could tell why the lists are empty. */
@@ -40,22 +40,22 @@ function useGoneTags(tags: readonly string[]) {
 
 interface TagListProps {
   tags: readonly string[]
-  onPicked: OnPicked
+  pick: PickFilter
 }
 
 /** Most changes of an item leave the tags as they are: then it isn't drawn again. */
-const TagList = memo(({ tags, onPicked }: TagListProps) => {
+const TagList = memo(({ tags, pick }: TagListProps) => {
   const { reloadArchived, latestLists } = useReloads()
   const { activeTags, activeLibraryId, handleTagClick } = useAppFilters()
   const tellReadOnly = useTellReadOnly()
   const activeKeys = new Set([...activeTags].map(readingKey))
   const [deletion, setDeletion] = useState<TagDeletion | null>(null)
 
-  function pick(tag: string, compound: boolean) {
-    handleTagClick(tag, compound)
+  function pickTag(tag: string, compound: boolean) {
     const tags = clickTag(activeTags, tag, compound)
     const isOn = tags.has(tag)
-    onPicked({ activeTags: isOn ? tags : new Set([tag]) }, isOn)
+    const picked = { activeTags: isOn ? tags : new Set([tag]) }
+    pick(() => handleTagClick(tag, compound), picked, isOn)
   }
   async function askToDelete(tag: string) {
     // The archived items lose the tag too, and may not have been read yet.
@@ -81,7 +81,7 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
               key={tag}
               tag={tag}
               isActive={activeKeys.has(readingKey(tag))}
-              onClick={(event) => pick(tag, isMac ? event.metaKey : event.ctrlKey)}
+              onClick={(event) => pickTag(tag, isMac ? event.metaKey : event.ctrlKey)}
               onDelete={() => askToDelete(tag)}
             />
           )}
@@ -93,7 +93,7 @@ const TagList = memo(({ tags, onPicked }: TagListProps) => {
 }, hasSameTags)
 
 function hasSameTags(last: TagListProps, next: TagListProps): boolean {
-  return last.onPicked === next.onPicked && last.tags.join('\n') === next.tags.join('\n')
+  return last.pick === next.pick && last.tags.join('\n') === next.tags.join('\n')
 }
 
 interface TagRowProps {

@@ -1,8 +1,11 @@
 import type { AppFilters } from '../../foundation/state/appFilters.ts'
 import type { ScreenId } from '../../foundation/state/screens.ts'
 
-/** Follows each pick in the sidebar; `isOn`: false where it takes the filter back. */
-export type OnPicked = (picked: Partial<AppFilters>, isOn?: boolean) => void
+/**
+ * What a click on a filter in the sidebar does: `change` sets it, or takes it back where `isOn` is
+ * false. `picked` is what it stands for by itself.
+ */
+export type PickFilter = (change: () => void, picked: Partial<AppFilters>, isOn?: boolean) => void
 
 const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'prompts', 'canvas', 'explorer']
 
