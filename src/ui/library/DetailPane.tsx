@@ -1,5 +1,5 @@
-import { type ReactNode, useState } from 'react'
-import { Group, usePanelRef } from 'react-resizable-panels'
+import { type ReactNode, useRef, useState } from 'react'
+import { Group } from 'react-resizable-panels'
 import { cn } from '../foundation/controls/cn.ts'
 import { keepFocus } from '../foundation/controls/keepFocus.ts'
 import { ResizableHandle, ResizablePanel } from '../foundation/controls/Resizable.tsx'
@@ -37,14 +37,16 @@ interface ListAndPaneGroupProps {
  * list that is marked with `data-above-dock` is then docked below the item.
  */
 export function ListAndPaneGroup({ name, firstWidth, maxList, list, pane }: ListAndPaneGroupProps) {
-  const panel = usePanelRef()
+  const area = useRef<HTMLDivElement>(null)
   const [width] = useState(() => Number(readStoredText(name)) || firstWidth)
   return (
-    <div className="@container/panes min-h-0 flex-1">
+    <div ref={area} className="@container/panes min-h-0 flex-1">
       <Group
         className={LIST_AND_PANE}
-        onLayoutChanged={(_, { isUserInteraction }) => {
-          if (isUserInteraction) writeStored(name, String(panel.current?.getSize().inPixels))
+        onLayoutChanged={(layout, { isUserInteraction }) => {
+          if (!isUserInteraction) return
+          // After a key, the pane itself is as wide as before until the next drawing.
+          writeStored(name, String((layout.pane! / 100) * area.current!.clientWidth))
         }}
       >
         <ResizablePanel id="list" minSize="40%" maxSize={maxList}>
@@ -53,7 +55,6 @@ export function ListAndPaneGroup({ name, firstWidth, maxList, list, pane }: List
         <ResizableHandle />
         <ResizablePanel
           id="pane"
-          panelRef={panel}
           defaultSize={width}
           minSize={NARROWEST_PANE}
           groupResizeBehavior="preserve-pixel-size"
