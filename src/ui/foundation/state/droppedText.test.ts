@@ -27,12 +27,28 @@ test('a text comes back to the form that was opened for it, and to none on anoth
   assert.equal(renderToStaticMarkup(createElement(Form)), 'empty')
 })
 
+test('who goes to another screen to bring one back is offered the others for as long as they stay', () => {
+  leaveDroppedTexts('blocks')
+  dropText({
+    key: 'letter',
+    held: '',
+    what: 'A letter',
+    target: { screen: 'prompts', request: { create: true } },
+  })
+  dropText({ key: 'tone', held: '', what: 'A tone' })
+  bringTextBack(droppedTexts()[0]!, (_, begin) => begin())
+  leaveDroppedTexts('prompts')
+  leaveDroppedTexts('home')
+  assert.deepEqual(droppedTexts(), [])
+})
+
 test('what somebody has closed is offered until they leave its screen, and at one more start', () => {
   const textOf = (key: string) => ({ key, held: {}, what: key, isKept: true })
   const offered = () => droppedTexts().map(({ key }) => key)
   const kept = () => keptDroppedTexts().map(({ key }) => key)
   leaveDroppedTexts('blocks')
-  offerTextsFromBefore([textOf('cut off'), { ...textOf('closed before'), closedIn: 'prompts' }])
+  const cutOff = { ...textOf('cut off'), changes: 'tone' }
+  offerTextsFromBefore([cutOff, { ...textOf('closed before'), closedIn: 'prompts' }])
   dropText({ ...textOf('hour'), changes: 'tone' })
   dropText({ ...textOf('letter'), changes: 'tone' })
   dropText(textOf('new'))

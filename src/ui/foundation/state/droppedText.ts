@@ -2,7 +2,7 @@
  * What was typed in a form that has gone without saving, by Escape, by "Cancel" or with the program.
  * One click opens the form again as it was. Whoever closed it most often meant it: it is offered until
  * they leave that screen, and once more after the next start (`typedTexts.ts`). What they never closed is
- * offered until they answer. Who saves a later change to the same item misses none of them.
+ * offered until they answer. Who saves a later change to the same item misses nothing that they closed.
  */
 
 import { useEffect, useState } from 'react'
@@ -38,6 +38,8 @@ const NONE: readonly DroppedText[] = []
 
 const listeners = new Set<() => void>()
 let current: ScreenId = 'home'
+/** Screens whose texts are still offered, for somebody who went on to bring one back. */
+const leftScreens = new Set<ScreenId | undefined>()
 /** What is offered now. */
 let dropped: readonly DroppedText[] = []
 /** What was closed since the program started, offered or not. */
@@ -74,20 +76,21 @@ export function forgetDroppedTexts(texts: readonly DroppedText[]) {
   forget((text) => texts.includes(text))
 }
 
-/** A later change to it is saved. */
+/** A later change to it is saved: nobody misses what they had closed before. */
 export function forgetChangesTo(id: string) {
-  forget(({ changes }) => changes === id)
+  forget(({ changes, closedIn }) => changes === id && closedIn !== undefined)
 }
 
 /** Another screen is current: what was closed on the last one isn't offered any more. */
 export function leaveDroppedTexts(screen: ScreenId) {
   if (screen === current) return
-  const left = current
+  leftScreens.add(current)
   current = screen
   // Whoever went there to bring one back may want the others, too.
   if (comingBack?.target?.screen === screen) return
   comingBack = null
-  stopOffering(({ closedIn }) => closedIn === left)
+  stopOffering(({ closedIn }) => leftScreens.has(closedIn))
+  leftScreens.clear()
 }
 
 /** `open` leads to the form's screen, once what is written in its place may go. */
