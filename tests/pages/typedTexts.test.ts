@@ -200,6 +200,23 @@ test('a form inside another comes back after it', async (t) => {
   await page.keyboard.press('Control+s')
   await app.untilKept()
   assert.deepEqual((await app.files(skill.id)).map(({ bytes }) => bytes).sort(), [12, 13, 7])
+
+  // Others may remove the file meanwhile.
+  await button(page, 'Edit Skill').click()
+  await button(page, 'Edit bell.md').click()
+  await field(page, 'File text').fill('Loudest.')
+  await app.untilKept('Loudest.')
+  page = await app.killAndStart(({ request }) =>
+    request('mcp', 'PATCH', `/prompts/${skill.id}`, { files: [] }),
+  )
+  await bringBack(page).click()
+  await button(page, 'Done').click()
+  await page.keyboard.press('Control+s')
+  await app.untilKept()
+  assert.deepEqual(
+    (await app.files(skill.id)).map(({ bytes }) => bytes),
+    [8],
+  )
 })
 
 test('a text meets what others have made of its item meanwhile', async (t) => {
@@ -377,7 +394,7 @@ test('a text whose file went with the program says so', async (t) => {
   await page.getByRole('link', { name: 'no.txt (11 B)' }).waitFor()
   await button(page, 'Save').click()
   await button(page, 'Edit block').waitFor()
-  await button(page, 'Expected Output').click()
+  await page.getByRole('button', { name: /^Expected Output/ }).click()
   await page.getByRole('link', { name: 'no.txt (11 B)' }).waitFor()
   await button(page, 'Older entry').click()
   await page.getByText('Yes.', { exact: true }).waitFor()

@@ -23,7 +23,7 @@ export function TextFileForm({ edited, skillId, ...form }: SkillFileFormProps) {
       description="Choose the path of the file and write its text."
       newContent={text === lastText ? null : text}
       finishedFile={
-        text === null
+        text === null || lastText === null
           ? null
           : (path) => (edited ? withText(edited, path, text, lastText) : newTextFile(path, text))
       }

@@ -13,17 +13,17 @@ export function useFileText(
   const returned = useReturnedFile(skillId)
   const [typed, setText] = useState(returned?.content ?? null)
   const unreadId = file?.text === null ? file.id : null
-  const { answer, problem } = useAnswer(
+  const { answer, problem, loading } = useAnswer(
     async () => (skillId && unreadId ? apiClient.prompts.files.get(skillId, unreadId) : null),
     [skillId, unreadId],
   )
   const stored = answer && !answer.unreadable ? answer.text : null
   const lastText = unreadId ? stored : (file?.text ?? '')
   return {
-    /** Null while it isn't there. */
-    text: lastText === null ? null : (typed ?? lastText),
-    /** As the file had it before. */
-    lastText: lastText ?? '',
+    /** Null while it isn't there. What was typed outlasts the file. */
+    text: typed ?? lastText,
+    /** As the file had it before; null until that is known. */
+    lastText: lastText ?? (loading ? null : ''),
     setText,
     problem: answer?.unreadable
       ? 'This file is damaged and can’t be read.'
