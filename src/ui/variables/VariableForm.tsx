@@ -62,14 +62,16 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     discardLabel: 'Discard Changes',
   }
   const guard = useLeaveGuard(hasEdits, question, {
-    text: variable
-      ? null
-      : {
-          key: NEW_VARIABLE,
-          held: edits.held,
-          what: 'Your new variable',
-          target: { screen: 'variables', request: { create } },
-        },
+    // Nobody misses a name that it started with.
+    text:
+      variable || !edits.hasEdits
+        ? null
+        : {
+            key: NEW_VARIABLE,
+            held: edits.held,
+            what: 'Your new variable',
+            target: { screen: 'variables', request: { create } },
+          },
   })
   const { save, saving, problem } = useItemSave(guard, 'Failed to save variable.')
   const form = useStill<HTMLDivElement>(saving)
