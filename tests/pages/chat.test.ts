@@ -416,8 +416,9 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
 
 test('a reply goes on below whoever scrolls up a little, and follows them from its end on', async (t) => {
   const { page, server } = await openChat(t)
+  // The second is drawn in another part than the first.
   const lines = (word: string) =>
-    Array.from({ length: 40 }, (_, line) => `${word} ${line}\n\n`).join('')
+    Array.from({ length: 150 }, (_, line) => `${word} ${line}\n\n`).join('')
   const [second, third] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const waits = [{ wait: second.promise }, { wait: third.promise }] as const
   server.play({ says: [lines('First'), waits[0], lines('Second'), waits[1], lines('Third')] })
@@ -438,19 +439,19 @@ test('a reply goes on below whoever scrolls up a little, and follows them from i
   const arrived = (line: string) =>
     page.getByText(line, { exact: true }).waitFor({ state: 'attached' })
 
-  await arrived('First 39')
+  await arrived('First 149')
   await untilBelow(0, 1)
   await list!.hover()
   await page.mouse.wheel(0, -8)
   await untilBelow(8, 9)
   const place = await top()
   second.resolve()
-  await arrived('Second 39')
+  await arrived('Second 149')
   assert.equal(await top(), place)
   await page.mouse.wheel(0, 10_000)
   await untilBelow(0, 1)
   third.resolve()
-  await arrived('Third 39')
+  await arrived('Third 149')
   await untilBelow(0, 1)
 })
 

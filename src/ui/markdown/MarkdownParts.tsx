@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useDeferredValue } from 'react'
+import { memo, useDeferredValue } from 'react'
 import { asMarkup } from './sanitize.ts'
 
 /** More than a window shows. */
@@ -45,15 +45,19 @@ const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => (
     data-endless={endlessMark(markdown)}
     style={{
       ...(blankLines !== undefined && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
-      ...(!isAlone && laidOutInSight(markdown.length)),
+      contentVisibility: isAlone ? 'visible' : 'auto',
+      containIntrinsicBlockSize: expectedHeight(markdown.length),
     }}
     // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
     dangerouslySetInnerHTML={asMarkup(render(markdown))}
   />
 ))
 
-/** Until it has been in sight, a part is taken to be as high as its letters let expect. */
-function laidOutInSight(length: number): CSSProperties {
+/**
+ * Of a part that hasn't been in sight yet. Any other keeps its height, also the first one when a
+ * second begins: whoever reads in it would lose their place.
+ */
+function expectedHeight(length: number): string {
   const lines = Math.ceil(length / 60)
-  return { contentVisibility: 'auto', containIntrinsicBlockSize: `auto ${lines * 1.25}rem` }
+  return `auto ${lines * 1.25}rem`
 }
