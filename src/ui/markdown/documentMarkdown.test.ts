@@ -23,7 +23,9 @@ test('each part knows the links that are defined elsewhere', () => {
 
 test('an address keeps its lines in a reply, and a wrapped paragraph flows in a document', () => {
   const address = 'Paul Hesse\nLindenweg 4'
-  assert.equal(replyHtml(address), '<p>Paul Hesse<br>Lindenweg 4</p>\n')
+  for (const written of [address, address.replace('\n', '<br>\n')]) {
+    assert.equal(replyHtml(written), '<p>Paul Hesse<br>Lindenweg 4</p>\n')
+  }
   assert.equal(documentHtml(address), `<p>${address}</p>\n`)
 })
 

@@ -10,7 +10,15 @@ import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const documentMarked = new Marked({
   gfm: true,
-  tokenizer: { emStrong },
+  tokenizer: {
+    emStrong,
+    // Before a line break, "<br>" is that break, not another one.
+    tag(source) {
+      const raw = /^<br *\/?> *\n/i.exec(source)?.[0]
+      if (!raw) return false
+      return { type: 'html', raw, text: '<br>', block: false, inLink: false, inRawBlock: false }
+    },
+  },
   renderer: {
     image: ({ text }) => `<span data-md-image-alt="">${escapeHtml(text.trim() || 'image')}</span>`,
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
