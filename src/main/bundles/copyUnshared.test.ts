@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { renameSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
+import { insertBlock } from '../library/blocks/blockRows.ts'
 import { createBlock, deleteBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import {
   createExpectedOutput,
@@ -24,6 +25,7 @@ import { getDb } from '../storage/database.ts'
 import { adoptTeamLibrary, applyLibraryRecord, getLibrary } from '../storage/libraries.ts'
 import { deletedLibraryNotifications } from '../sync/answers/notifications.ts'
 import { openTestPc } from '../sync/changes/testPcs.ts'
+import { mergeImportedCopies } from '../sync/changes/twice/importedCopies.ts'
 import { SharedFolder } from '../sync/folder/sharedFolder.ts'
 import { recordFileBytes, recordPath } from '../sync/format/records.ts'
 import { installSyncHost, LocationError, syncHost } from '../sync/host.ts'
@@ -380,5 +382,23 @@ test('each time that a library leaves, its texts keep the variables that they ha
       ['closing (Letters 3)', 'See you'],
       ['closing (Letters)', 'Regards'],
     ],
+  )
+})
+
+test('what nobody else had stays when an older text of it comes into the own library later', async (t) => {
+  await openTestPc(t, [])
+  getDb().exec('UPDATE libraries SET location = NULL')
+  adoptTeamLibrary('team', 'Letters', 'folder')
+  applyLibraryRecord('team', { ...getLibrary('team')!, role: 'editor' })
+  const words = { type: 'Task', name: 'B', tags: [], folderId: null }
+  const block = createBlock({ ...words, content: 'Mine' }, 'team')
+  await takeOffThisPc('team')
+  insertBlock(getDb(), { ...block, libraryId: 'local', content: 'Before', scopedToPromptId: null })
+  await mergeImportedCopies()
+  assert.deepEqual(
+    getBlocks()
+      .map(({ content }) => content)
+      .sort(),
+    ['Before', 'Mine'],
   )
 })

@@ -25,7 +25,10 @@ export type MergeResult = {
   made: Parameters<typeof rememberCopies>[1]
 }
 
-/** Adds all that a bundle holds beside what the library has. `andThen` belongs to the same write, and may take long. */
+/**
+ * Adds all that a bundle holds beside what the library has. `andThen` belongs to the same write, and may take long: it
+ * is for copies of what nobody else has, which never give way to what they were made from.
+ */
 export async function importBundleMerge(
   bundle: Bundle,
   libraryId = PERSONAL_LIBRARY_ID,
@@ -35,8 +38,8 @@ export async function importBundleMerge(
   await sealTexts(bundle)
   const write = function* (db: DatabaseSync) {
     const { summary, made } = yield* mergeInSteps(db, bundle, libraryId)
-    if (libraryId === PERSONAL_LIBRARY_ID) yield* rememberCopies(db, made)
     if (andThen) yield* andThen(db, made)
+    else if (libraryId === PERSONAL_LIBRARY_ID) yield* rememberCopies(db, made)
     return summary
   }
   return writeBundle(bundle, write, andThen !== undefined && !isSmallLibrary())
