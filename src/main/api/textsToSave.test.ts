@@ -131,6 +131,7 @@ test('a Skill’s file is what was sent, and so is the code in texts for people'
     'refs/a.md': [
       ...['```sh', command, '```', '', `Run \`${command}\` now.`, '', `    ${command}`],
       ...['', `- Or:\n    ~~~\n    ${command}\n    ~~~`, `- Or \`\`ls \`\n${command} \`\`.`],
+      `>     ${command}`,
     ].join('\n'),
     'scripts/find.sh': command,
   }
@@ -146,7 +147,7 @@ test('a Skill’s file is what was sent, and so is the code in texts for people'
   assert.deepEqual((await read()).files, files)
 
   const said = 'Look at *.md, 2*3 and A&B.'
-  const listed = '1. One\n\n    - '
+  const listed = '1. One\n\n    - Two\n\n        '
   const forPeople = ['README.MD', 'a.markdown', 'b.txt'].map((path) => {
     return { path, text: listed + content }
   })

@@ -3,9 +3,9 @@
 // pasted plain text is, since nobody has put backslashes before its signs.
 
 import { once } from '../once.ts'
-import { findFences } from './fences.ts'
 import { plainTextToMarkdown } from './pastedText.ts'
 import { joinSpans, type Span, verbatimParts } from './verbatim.ts'
+import { blocksIn } from './withClosedFence.ts'
 import { writtenText } from './writtenText.ts'
 
 /**
@@ -101,31 +101,27 @@ export function plainTextFromAi(
   })
 }
 
-/**
- * Fences, also those in lists, indented lines, what stands between backticks, and all else in which a
- * backslash is meant.
- */
+/** Code in fences or indented, what stands between backticks, and all else in which a backslash is meant. */
 function codeIn(text: string): Span[] {
-  const lines = (text: string) => text.split('\n').map((line) => line.replace(/^[\s>]+/, ''))
-  const spans: Span[] = findFences(text, lines).filter(({ isClosed }) => isClosed)
-  let start = 0
-  let isInList = false
-  for (const part of text.split(/((?<=\n)[ \t\r]*\n)/)) {
-    if (/^ {0,3}\S/.test(part)) isInList = LIST_ITEM.test(part)
-    // What an item of a list goes on with is indented, too: its code is further in.
-    const seen = isInList
-      ? part.replace(/^(?: {4,5}|\t)(?=\S)/, (indent) => `x${indent.slice(1)}`)
-      : part
-    const verbatim = part.trim() === '' ? [] : Object.values(verbatimParts(seen, false)).flat()
-    for (const span of verbatim) {
-      spans.push({ start: start + span.start, end: start + span.end })
-    }
-    start += part.length
-  }
+  // As long as the text, with the only line ends that the parser knows.
+  const markdown = text.replaceAll('\r\n', ' \n')
+  const starts = [0]
+  for (const line of markdown.split('\n')) starts.push(starts.at(-1)! + line.length + 1)
+  const spans = blocksIn(markdown).flatMap(({ type, map }) => {
+    if (!map) return []
+    const [start, end] = map.map((line) => starts[line])
+    if (type === 'fence' || type === 'code_block') return { start, end }
+    if (type !== 'inline' && type !== 'html_block') return []
+    // Text is indented, too, where a list goes on with it.
+    const words = markdown.slice(start, end).trimStart()
+    const wordsStart = markdown.indexOf(words, start)
+    return Object.values(verbatimParts(words, false))
+      .flat()
+      .map((span) => ({ start: wordsStart + span.start, end: wordsStart + span.end }))
+  })
   return joinSpans(spans)
 }
 
-const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/m
 const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
 const OPENING = /^["'“‘«([*_]+(?=.)/
 /** Its semicolon belongs to it. */
