@@ -79,7 +79,7 @@ for (const [what, formOf] of Object.entries(FORMS)) {
     const library = createLibrary({ name: 'Team' }).id
     const block = { type: 'Task', name: 'Hello', tags: ['Task'], content: 'old' }
     const { id } = createBlock(block, library)
-    const embedded = createBlock(block, library)
+    const embedded = createBlock({ ...block, content: 'older' }, library)
     const blockRefs = [id, embedded.id].map((blockId) => {
       return { blockId, includeName: false, includeType: false }
     })
@@ -96,16 +96,17 @@ for (const [what, formOf] of Object.entries(FORMS)) {
       saved,
     )
     await importBundleReplace(takeBundle(JSON.parse(renamed), 'backup'), library)
-    assert.equal(getBlocks(library)[0]?.id, formOf(id, 0))
+    const idOfOld = () => getBlocks(library).find(({ content }) => content === 'old')?.id
+    assert.equal(idOfOld(), formOf(id, 0))
 
     await connectLibrary(library, newFolder('team'))
     const shared = await exportText(library)
     assert.deepEqual(itemsOf(shared), itemsOf(saved))
-    const [{ id: sharedId }] = getBlocks(library)
+    const sharedId = idOfOld()
     const [{ id: promptId, blockRefs: refs }] = getPrompts(library)
     assert.notEqual(sharedId, formOf(id, 0))
     assert.equal(refs?.[0]?.blockId, sharedId)
-    assert.equal(resolvePromptText(promptId, library)?.text, 'old\nold')
+    assert.equal(resolvePromptText(promptId, library)?.text, 'old\nolder')
     assert.equal(getPromptVersions(promptId, library)[0]?.embeddedBlocks?.[0]?.type, 'Task')
   })
 }
