@@ -9,6 +9,8 @@ import { authorOf, listView } from '../pages/others/listView.ts'
 import { freshRead } from '../pass.ts'
 import { assertApproving } from '../records/signOps.ts'
 import { letOthersIn } from '../slices.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 
@@ -30,7 +32,9 @@ export async function takeLeftOut(
     const author = authorOf(view, deviceId)
     if (!author) return
     const files = await ctx.location!.list(`${PAGES_DIR}/${deviceId}/`)
-    const lines = linesUpTo((await leftOutLines(ctx, me, author, files)) ?? [], named)
+    const found = await leftOutLines(ctx, me, author, files)
+    if (!found) throw new SyncError(503, SYNC_MESSAGES.waitingForCloudToJoin, 'WAITING_FOR_CLOUD')
+    const lines = linesUpTo(found.left, named)
     let next = 0
     const step = () => {
       const late = lines?.[next++]

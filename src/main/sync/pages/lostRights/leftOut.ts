@@ -8,10 +8,11 @@ import { getDb } from '../../../storage/database.ts'
 import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
 import { afterTime } from '../../../storage/schema/partTimes.ts'
-import { deleteSetting, readSetting, writeSetting } from '../../../storage/settingRows.ts'
-import { versionHeld } from '../../changes/belongings/versions.ts'
+import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
+import { historyHas, versionHeld } from '../../changes/belongings/versions.ts'
 import { plainValue, readItemRow } from '../../changes/items/columns.ts'
-import { KINDS } from '../../changes/items/kinds.ts'
+import { isItemKind, KINDS } from '../../changes/items/kinds.ts'
+import type { ItemKey } from '../../changes/items/outbox.ts'
 import {
   hasParts,
   heldTimes,
@@ -25,30 +26,45 @@ import { hashHex } from '../../format/crypto.ts'
 import { PAGE_FILE_RE } from '../../format/layout.ts'
 import type { ListedFile } from '../../host.ts'
 import { approvingDeviceOf, deviceIsActive, type ListedDevice } from '../../members/record.ts'
-import { clearIssue, listIssues, raiseIssue } from '../../store/issues.ts'
+import { clearIssue, raiseIssue } from '../../store/issues.ts'
 import { SYNC_MESSAGES } from '../../texts/messages.ts'
 import { type Author, authorOf, type ListView } from '../others/listView.ts'
 import { memory } from '../others/pageIndex.ts'
-import { appliedState, gapOf } from '../others/readState.ts'
+import { gapOf } from '../others/readState.ts'
 import { nameOfItem } from '../own/writeOutbox.ts'
 import { type LateLine, untakenLines } from './lateLines.ts'
 
-/** By computer, the state in which its pages were looked at, or what a notice named that was taken in. */
-type Seen = Record<string, string>
+type Seen = {
+  /** How a computer's pages, and the items of which its late lines speak, were when they were looked at. */
+  state: string
+  items: readonly ItemKey[]
+  /** What a notice named that was taken in. */
+  taken: string | null
+}
 
 /** In place of that: whoever was put out could write on, and would ask again and again. */
 const LEAVE_OUT = 'leave out'
+const MOST_ITEMS = 100
+/** Whoever only begins to approve, or has updated, isn't asked about older removals of which nothing was ever here. */
+const ASKED_DAYS = 30
+const DAY_MS = 24 * 60 * 60 * 1000
 const NAME_LENGTH = 60
 const seenSetting = (libraryId: string) => `internal:leftOut:${libraryId}`
-const readSeen = (libraryId: string) => readSetting(seenSetting(libraryId)) as Seen | null
+const readSeen = (libraryId: string) =>
+  (readSetting(seenSetting(libraryId)) ?? {}) as Record<string, Seen>
+
+const isLeftOut = (libraryId: string, deviceId: string) =>
+  readSeen(libraryId)[deviceId]?.state === LEAVE_OUT
 
 /** `files` are all of the folder's. */
 export async function tellLeftOut(ctx: PassContext, view: ListView, files: readonly ListedFile[]) {
   const { libraryId, device } = ctx
   if (approvingDeviceOf(view.head) !== device.deviceId) {
-    // The one that approves tells it now, and this one anew if it ever does again.
+    // The one that approves tells it now, and this one anew if it ever does again, but for what it was to leave out.
     clearIssue(libraryId, 'left-out')
-    if (readSeen(libraryId)) deleteSetting(seenSetting(libraryId))
+    const seen = Object.entries(readSeen(libraryId))
+    const stays = seen.filter(([, { state }]) => state === LEAVE_OUT)
+    if (stays.length < seen.length) writeSetting(seenSetting(libraryId), Object.fromEntries(stays))
     return
   }
   for (const { deviceId } of view.head.members.flatMap(({ devices }) => devices)) {
@@ -56,45 +72,68 @@ export async function tellLeftOut(ctx: PassContext, view: ListView, files: reado
     const isOut = !deviceIsActive(author.member, author.device)
     if (!isOut || gapOf(libraryId, deviceId) !== null) continue
     const pages = files.filter(({ path }) => PAGE_FILE_RE.exec(path)?.[1] === deviceId)
-    const state = stateOf(libraryId, author, pages)
-    const seen = readSeen(libraryId)?.[deviceId]
-    if (seen === state || seen === LEAVE_OUT) continue
-    const left = await leftOutLines(ctx, view.me, author, pages)
-    if (!left) continue
+    if (isLeftOut(libraryId, deviceId)) continue
+    const seen = readSeen(libraryId)[deviceId] as Seen | undefined
+    if (seen && seen.state === stateOf(libraryId, pages, seen.items)) continue
+    const found = await leftOutLines(ctx, view.me, author, pages)
+    // The person may have answered meanwhile.
+    if (!found || isLeftOut(libraryId, deviceId)) continue
+    const { left } = found
+    const isMissed = seen || !isLongAgo(ctx, author) || left.some(wasHere)
+    const items = isMissed ? found.items : []
+    const taken = seen?.taken ?? null
     // Some of what was taken in may have no place here any more.
-    if (left.length > 0 && markOf(left) !== seen) tell(libraryId, view.me, author, left)
+    const isNews = isMissed && left.length > 0 && markOf(left) !== taken
+    if (isNews) tell(libraryId, view.me, author, left)
     else clearIssue(libraryId, 'left-out', deviceId)
-    noteSeen(libraryId, deviceId, stateOf(libraryId, author, pages))
+    noteSeen(libraryId, deviceId, { state: stateOf(libraryId, pages, items), items, taken })
   }
 }
 
-function stateOf(libraryId: string, { member, device }: Author, pages: readonly ListedFile[]) {
+/**
+ * A colleague who hasn't heard of the removal yet may have brought the words here, and takes them back later. And
+ * whoever is in again sends them anew.
+ */
+function stateOf(libraryId: string, pages: readonly ListedFile[], items: readonly ItemKey[]) {
+  const db = getDb()
   const tags = pages.map(({ path, tag }) => `${path} ${tag}`)
-  const isTold = listIssues(libraryId).some(
-    ({ code, key }) => code === 'left-out' && key === device.deviceId,
+  const times = items.map(({ kind, id }) =>
+    hasParts(kind)
+      ? [...heldTimes(db, libraryId, kind, id).values()].map(({ ts }) => ts).join()
+      : readClock(db, libraryId, kind, id)?.ts,
   )
-  // Whoever is back under new keys sends the same words again.
-  const read = member.devices.map(({ deviceId }) => appliedState(libraryId, deviceId).lastSeq)
-  return hashHex(Buffer.from([...tags, ...(isTold ? read : [])].join()))
+  return hashHex(Buffer.from([...tags, ...times].join()))
+}
+
+function isLongAgo({ chain, now }: PassContext, { member, device }: Author): boolean {
+  const { createdAt } = chain[(device.revokedIn ?? member.removedIn)! - 1]
+  return Date.parse(createdAt) < now().getTime() - ASKED_DAYS * DAY_MS
+}
+
+function wasHere({ payload }: LateLine): boolean {
+  const { kind } = payload
+  return (kind === 'block' || kind === 'prompt') && historyHas(getDb(), payload)
 }
 
 /**
- * Those with words that this library lacks; null while some can't be had. Whoever was put out may write without end:
- * then these are the first.
+ * `left` are those with words that this library lacks; null while some can't be had. Whoever was put out may write
+ * without end: then these are the first.
  */
 export async function leftOutLines(
   ctx: PassContext,
   me: ListedDevice,
   author: Author,
   files: readonly ListedFile[],
-): Promise<LateLine[] | null> {
+): Promise<{ left: LateLine[]; items: ItemKey[] } | null> {
   const left: LateLine[] = []
+  const items = new Map<string, ItemKey>()
   const ids = new Set<string>()
   let looked = 0
   let bytes = 0
   for await (const late of untakenLines(ctx, author, files)) {
     if (!late) return null
-    const { id } = late.payload
+    const { kind, id } = late.payload
+    if (isItemKind(kind) && items.size < MOST_ITEMS) items.set(id, { kind, id })
     // What follows may take the first of it back.
     if (ids.has(id) || asNews(ctx.libraryId, me, late)) {
       ids.add(id)
@@ -103,7 +142,7 @@ export async function leftOutLines(
     }
     if (++looked === memory.maxLines || bytes > memory.maxBytes) break
   }
-  return left
+  return { left, items: [...items.values()] }
 }
 
 function tell(libraryId: string, me: ListedDevice, author: Author, left: readonly LateLine[]) {
@@ -118,16 +157,16 @@ function tell(libraryId: string, me: ListedDevice, author: Author, left: readonl
 
 /** The person doesn't want them, nor what comes after them. */
 export function leaveOut(libraryId: string, deviceId: string) {
-  noteSeen(libraryId, deviceId, LEAVE_OUT)
+  noteSeen(libraryId, deviceId, { state: LEAVE_OUT, items: [], taken: null })
 }
 
 /** The next pass tells what else is left out. Null where nothing was as the notice had named it. */
 export function noteTakenIn(libraryId: string, deviceId: string, named: string | null) {
-  noteSeen(libraryId, deviceId, named ?? '')
+  noteSeen(libraryId, deviceId, { state: '', items: [], taken: named })
 }
 
-function noteSeen(libraryId: string, deviceId: string, state: string) {
-  writeSetting(seenSetting(libraryId), { ...readSeen(libraryId), [deviceId]: state })
+function noteSeen(libraryId: string, deviceId: string, seen: Seen) {
+  writeSetting(seenSetting(libraryId), { ...readSeen(libraryId), [deviceId]: seen })
 }
 
 /** Stands for these very lines, in their order. */

@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createBlock, getBlock, updateBlock } from '../../../library/blocks/blocks.ts'
+import { dismissIssue } from '../../flows/folders.ts'
+import { takeLeftOut } from '../../flows/takeLeftOut.ts'
+import { pagePath } from '../../format/layout.ts'
+import { LocationError } from '../../host.ts'
+import { addMember, newPerson } from '../../members/testTeam.ts'
+import { listIssues } from '../../store/issues.ts'
+import { folderChange, onRead, openTestFolder, TEAM } from '../testFolder.ts'
+
+test('words that a colleague had passed on before they heard of the removal are named once they go', async (t) => {
+  const { danPc, dan, lib, otherPc, sign, sync, written } = await openTestFolder(t)
+  const eva = newPerson()
+  const evaPc = otherPc(eva.pcs[0])
+  sign([addMember(lib, eva, 'editor')])
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+  await sync()
+  const { ts: others, payload } = written()
+    .flatMap(({ lines }) => lines)
+    .at(-1)!
+  const [late, after] = [1, 2].map((ms) => new Date(Date.parse(others) + ms).toISOString())
+  const dans = { ...payload, row: { ...payload.row, content: 'Dan’s' } }
+  const told = async () => [(await sync()).includes('left-out'), getBlock(id, TEAM)?.content]
+
+  danPc.add({ ...dans, changedAt: { others, text: late }, changedFrom: { text: others } })
+  evaPc.add({ ...dans, changedAt: { others, text: late }, changedFrom: {} })
+  sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+  danPc.send()
+  evaPc.send()
+  assert.deepEqual(await told(), [false, 'Dan’s'])
+
+  // By now, her computer has heard of it.
+  evaPc.add({ ...payload, changedAt: { others, text: after }, changedFrom: { text: late } })
+  evaPc.send()
+  assert.deepEqual(await told(), [true, 'first'])
+})
+
+for (const [words, isMissed] of [
+  ['never here', false],
+  ['first', true],
+] as const) {
+  test(`who begins to approve is ${isMissed ? '' : 'not '}asked about an old removal: "${words}"`, async (t) => {
+    let days = 0
+    const later = () => new Date(Date.now() + days * 24 * 60 * 60 * 1000)
+    const { danPc, dan, sign, sync, written } = await openTestFolder(t, later)
+    const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+    updateBlock(id, { content: 'second' }, TEAM)
+    await sync()
+    const { payload } = written()
+      .flatMap(({ lines }) => lines)
+      .at(-1)!
+    const isTold = async () => (await sync()).includes('left-out')
+    const rewrite = (content: string) => {
+      danPc.add({ ...payload, row: { ...payload.row, content } })
+      danPc.send()
+    }
+    rewrite(words)
+    sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+    days = 31
+    assert.equal(await isTold(), isMissed)
+    updateBlock(id, { tags: ['a'] }, TEAM)
+    assert.equal(await isTold(), isMissed)
+    rewrite('arrives only now')
+    assert.equal(await isTold(), true)
+  })
+}
+
+test('whoever takes in what the cloud has yet to bring is told to wait', async (t) => {
+  const { danPc, dan, sign, sync } = await openTestFolder(t)
+  sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+  danPc.add(folderChange('new', 'Dan’s'))
+  danPc.send()
+  await sync()
+  const { key, detail } = listIssues(TEAM).find(({ code }) => code === 'left-out')!
+  onRead(t, pagePath(key, '9031-01-01-0001'), async () => {
+    throw new LocationError('not-available', '')
+  })
+  await assert.rejects(takeLeftOut(TEAM, key, detail!), { code: 'WAITING_FOR_CLOUD' })
+  assert.ok((await sync()).includes('left-out'))
+})
+
+test('who leaves them out in the middle of a look isn’t asked again', async (t) => {
+  const { danPc, dan, sign, sync } = await openTestFolder(t)
+  sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+  const add = (id: string) => {
+    danPc.add(folderChange(id, id))
+    danPc.send()
+  }
+  add('one')
+  await sync()
+  add('two')
+  const path = pagePath(danPc.keys.deviceId, '9031-01-01-0001')
+  let reads = 0
+  onRead(t, path, async () => {
+    // First, it is read like any other.
+    if (++reads === 2) dismissIssue(TEAM, 'left-out', danPc.keys.deviceId)
+    return danPc.page('9031-01-01-0001', danPc.lines)
+  })
+  assert.ok(!(await sync()).includes('left-out'))
+  assert.ok(!(await sync()).includes('left-out'))
+})
