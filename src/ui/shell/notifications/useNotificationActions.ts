@@ -78,7 +78,10 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           await reloadAll()
         })
       case 'take-left-out':
-        return inLibrary((id) => apiClient.libraries.takeLeftOut(id, key, String(item.data.detail)))
+        return inLibrary(async (id) => {
+          await apiClient.libraries.takeLeftOut(id, key, String(item.data.detail))
+          await reloadAll()
+        })
       case 'skip-gap':
         return async () => {
           const isSure = await ask({
