@@ -38,12 +38,11 @@ export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> 
   const shared = await openSharedLibrary(input)
   const { libraryId, file } = shared
   assertJoinable(shared, input)
-  const isNew = needsIdentity(input)
-  if (isNew) {
+  if (needsIdentity(input)) {
     withTransaction(getDb(), () => ensureIdentity('team-library', getDb(), libraryId))
     await withPerson(undefined, (person) => requirePerson(person, libraryId))
   }
-  noteJoined(file.libraryId, isNew)
+  noteJoined(file.libraryId)
   const answer = await withNewSetUp(shared, async () => {
     const asked = await askToJoin(libraryId, input)
     if (asked !== 'keys are spent') return asked

@@ -17,7 +17,7 @@ export type Viewpoint = {
   lost: ReadonlySet<string>
   /** Those that the person has let into a library of their own, or has said to be theirs, on this one. */
   known: ReadonlySet<string>
-  /** Keys and computers that are the person's, whatever this library says. Null for a library of their own. */
+  /** Keys and computers that are the person's, whatever this library says. Null for the personal one. */
   own: ReadonlySet<string> | null
 }
 

@@ -17,8 +17,7 @@ import {
   resetIdentity,
   type TestPerson,
 } from '../members/testTeam.ts'
-import { openTestFolder } from '../pages/testFolder.ts'
-import { noteKeysFromTeam } from '../store/newKeys.ts'
+import { onRead, openTestFolder } from '../pages/testFolder.ts'
 import { heldPersonId, loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
 import { saveChain } from '../store/records.ts'
 import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
@@ -129,19 +128,18 @@ test('new keys come through somebody else’s library only from who is in none o
   assert.equal(heldPersonId(), personId)
 })
 
-test('keys that a team’s library has brought give way to those of the person’s own', async (t) => {
+test('keys that another library brings meanwhile stay', async (t) => {
   const { lib, ana, pc, put, sign, sync } = await openTestFolder(t)
   const [from, others] = [newPc(), newPersonKeys()]
   sign([attachPc(lib, ana, from, pc)])
-  savePersonKeys(others)
-  const { personId } = ana.keys
-  put(
-    handoffPath(from.deviceId, pc.deviceId),
-    handOff({ lib, ana, pc, from, keys: ana.keys, personId }),
-  )
+  const path = handoffPath(from.deviceId, pc.deviceId)
+  const { keys } = ana
+  const file = Buffer.from(handOff({ lib, ana, pc, from, keys, personId: keys.personId }))
+  put(path, file)
+  onRead(t, path, async () => {
+    savePersonKeys(others)
+    return file
+  })
   await sync()
   assert.equal(heldPersonId(), others.personId)
-  noteKeysFromTeam(others.personId, true)
-  await sync()
-  assert.equal(heldPersonId(), personId)
 })

@@ -4,6 +4,7 @@
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { expectNewKit } from '../../storage/identity.ts'
 import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -154,21 +155,23 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
   const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
     ({ path }) => HANDOFF_FILE_RE.exec(path)?.[2] === device.deviceId,
   )
-  if (files.length === 0) return
   const held = heldPersonId()
+  if (files.length === 0 || !needsKeys(ctx, member, held)) return
   const view = viewpoint(ctx.chain, me)
-  if (!needsKeys(ctx, view, held) || areKeysLost(view)) return
+  if (areKeysLost(view)) return
+  const isKnown = knowsOwnKeys(view, held)
   for (const { path } of files) {
     const handOff = await readHandOff(location, path)
     const person = handOff && openHandOff(ctx, view, path, handOff)
     if (!person) continue
     try {
       if (person.personId !== member.identity.personId) continue
+      // The pass of another library may have brought others meanwhile.
+      if (heldPersonId() !== held) return
       savePersonKeys(person)
       const madeAt = keysMadeAt(ctx.chain.at(-1)!, member)
-      const isFromTeam = !knowsOwnKeys(view, held)
-      noteKeysFromTeam(person.personId, isFromTeam)
-      if (madeAt && !isFromTeam) noteKeysMade({ personId: person.personId, madeAt, here: false })
+      if (!isKnown) noteKeysFromTeam(person.personId)
+      else if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
       if (held) noteReplaced(ctx, member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
     } finally {
@@ -183,13 +186,12 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
  */
 function needsKeys(
   { libraryId, lib, chain }: PassContext,
-  { member, own }: Viewpoint,
+  member: MemberEntry,
   held: string | null,
 ): boolean {
   const { identity, formerIdentities } = member
   if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
   if (held === identity.personId || isFormerPerson(identity.personId)) return false
-  if (own === null && keysFromTeams().has(held)) return true
   const head = chain.at(-1)!
   // It may not have heard yet of those that replaced its own here.
   const areBothNew = heldKeysMade(held) !== null && keysMadeAt(head, member) !== null
@@ -236,10 +238,8 @@ function tellsAtHome(view: Viewpoint, senderId: string): boolean {
 
 /** Whether anything here could tell whose the keys are that a team's library brings. */
 function knowsOwnKeys({ lost }: Viewpoint, held: string | null): boolean {
-  if (held && !keysFromTeams().has(held)) return true
-  return viewpoints(lost)
-    .values()
-    .some(({ own }) => own === null)
+  const isOwn = held !== null && !keysFromTeams().has(held)
+  return isOwn || viewpoints(lost).has(PERSONAL_LIBRARY_ID)
 }
 
 type HandOff = Record<string, unknown>

@@ -29,15 +29,14 @@ const FROM_TEAMS = 'internal:keysFromTeams'
 
 /**
  * Keys that came through a team's library while nothing here could tell whose they are. They give way to those of the
- * first library of the person's own.
+ * personal library.
  */
 export function keysFromTeams(): ReadonlySet<string> {
   return new Set((readSetting(FROM_TEAMS) ?? []) as string[])
 }
 
-export function noteKeysFromTeam(personId: string, isFromTeam: boolean) {
-  const others = [...keysFromTeams()].filter((id) => id !== personId)
-  writeSetting(FROM_TEAMS, isFromTeam ? [...others, personId] : others)
+export function noteKeysFromTeam(personId: string) {
+  writeSetting(FROM_TEAMS, [...keysFromTeams(), personId])
 }
 
 /** Whether a library knows keys of another computer that were made after those that are held here. */

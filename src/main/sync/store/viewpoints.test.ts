@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { deleteSetting } from '../../storage/settingRows.ts'
 import type { DeviceKeys } from '../format/ids.ts'
 import { newPersonKeys } from '../format/keys.ts'
 import type { MemberListOp } from '../members/operations.ts'
@@ -41,6 +43,7 @@ test('whoever owns a team can’t make a computer of theirs one of a member’s'
     )
   }
   insertSyncRow('choir', lib.libraryId, null)
+  noteJoined(lib.libraryId)
   sign(addMember(lib, ana, 'owner'), attachPc(lib, ana, office, pc))
   // Dan's second computer takes Ana's place there, and confirms one that she brings later.
   sign(resetIdentity(lib, ana, newPersonKeys(), posing))
@@ -50,32 +53,36 @@ test('whoever owns a team can’t make a computer of theirs one of a member’s'
   assert.deepEqual(partnersOf(study), ['pc', 'office'])
   sign({ type: 'transfer', memberId: ana.memberId })
   assert.deepEqual(partnersOf(study), ['pc', 'office'])
-  // Without a library of her own, the keys tell that were here when she joined.
-  deleteSyncState(TEAM, null)
-  noteJoined(lib.libraryId, false)
+  // Her personal library tells as much as the keys that were here when she joined.
+  deleteSetting('internal:joinedWithKeys')
+  const home = foundLibrary(ana, true)
+  insertSyncRow(PERSONAL_LIBRARY_ID, home.lib.libraryId, null)
+  saveChain(PERSONAL_LIBRARY_ID, [home.first.record])
   assert.deepEqual(partnersOf(pc), ['office'])
   assert.deepEqual(partnersOf(study), ['pc', 'office'])
 })
 
-test('a team that somebody joins as new isn’t theirs, whatever its list says', async (t) => {
+test('a team isn’t somebody’s own because its list says so', async (t) => {
   const { ana, pc } = await openTestFolder(t)
   savePersonKeys(ana.keys)
   const owner = newPerson()
   const { lib, first } = foundLibrary(owner)
   // An altered program has let her in as its own person, with the keys that she came with.
-  const reset = resetIdentity(lib, owner, ana.keys, pc)
-  const { record } = nextVersion(lib, first, byPc(owner.pcs[0]), [reset])
-  const chain = [first.record, record]
+  const byOwner = byPc(owner.pcs[0])
+  const laptop = newPc()
+  const reset = nextVersion(lib, first, byOwner, [resetIdentity(lib, owner, ana.keys, laptop)])
+  const { record } = nextVersion(lib, reset, byOwner, [
+    attachPc(lib, { ...owner, keys: ana.keys }, pc),
+  ])
+  const chain = [first.record, reset.record, record]
   insertSyncRow('choir', lib.libraryId, null)
   saveChain('choir', chain)
-  const getsKeys = () => {
-    const { member, device } = findDevice(record, pc.deviceId)!
-    return mayShareKeys(viewpoint(chain, { member, device }), member.devices[0])
-  }
-  noteJoined(lib.libraryId, true)
-  assert.equal(getsKeys(), false)
-  noteJoined(lib.libraryId, false)
-  assert.equal(getsKeys(), true)
+  const view = viewpoint(chain, findDevice(record, pc.deviceId)!)
+  const { devices } = view.member
+  assert.deepEqual(
+    devices.map((other) => mayShareKeys(view, other)),
+    [false, true, true],
+  )
 })
 
 test('a computer that has had keys of the person’s is theirs, by whatever it came in', async (t) => {

@@ -1,3 +1,4 @@
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { deviceIsActive, findDevice, type ListedDevice } from '../members/record.ts'
@@ -57,45 +58,31 @@ function knownAtHome(
 }
 
 /**
- * What the person's own libraries say of them; null for those. Where there is none, the keys tell that this computer
- * has had, and by whom it came in if it had none by then.
+ * What else tells the person's keys and computers from others. Null for the personal library: to join it is the person's
+ * own word. Any other one can be made to look like theirs, by whoever owns it or has owned it.
  */
-function ownBeside(places: ReadonlyMap<string, Place>, place: Place): ReadonlySet<string> | null {
-  if (isTheirs(place)) return null
-  const homes = [...places.values()].filter(isTheirs)
+function ownBeside(places: ReadonlyMap<string, Place>, { chain, device }: Place) {
+  const home = places.get(PERSONAL_LIBRARY_ID)
+  const { libraryId } = chain[0]
+  if (home?.chain[0].libraryId === libraryId) return null
   const keys = heldPersonIds()
-  if (homes.length === 0) {
-    const hadKeys = joinedAs(place) !== 'without keys'
-    return hadKeys ? keys : keys.union(waysIn(place.chain, place.device))
-  }
-  const listed = homes.flatMap(({ member: { identity, devices } }) => [
-    identity.personId,
+  if (!home) return joinedWithKeys().has(libraryId) ? keys : keys.union(waysIn(chain, device))
+  const { identity, formerIdentities, devices } = home.member
+  const listed = [
+    ...[identity, ...formerIdentities].map(({ personId }) => personId),
     ...devices.map(({ deviceId }) => deviceId),
-  ])
+  ]
   return keys.difference(keysFromTeams()).union(new Set(listed))
 }
 
-const JOINED = 'internal:joinedAs'
+const JOINED = 'internal:joinedWithKeys'
 
-/** As somebody new, or as one whom the library knows: on a computer that has the person's keys, or hasn't. */
-type Joining = 'new' | 'with keys' | 'without keys'
-
-export function noteJoined(syncId: string, isNew: boolean) {
-  const known = heldPersonId() ? 'with keys' : 'without keys'
-  writeSetting(JOINED, { ...readJoined(), [syncId]: isNew ? 'new' : known })
+/** Where this computer had keys of the person's before it came in, whoever let it in proves nothing. */
+function joinedWithKeys(): ReadonlySet<string> {
+  return new Set((readSetting(JOINED) ?? []) as string[])
 }
 
-const readJoined = () => (readSetting(JOINED) ?? {}) as Record<string, Joining>
-
-/** Earlier versions didn't note it. */
-const joinedAs = ({ chain }: Place) => readJoined()[chain[0].libraryId] ?? 'without keys'
-
-/**
- * Not what somebody else has ever owned: they may have taken the person's place in it before they handed it over. Nor
- * what the person came to as somebody new, though an altered program may say that it is theirs.
- */
-function isTheirs(place: Place): boolean {
-  const { chain, member } = place
-  const isAlways = chain.every(({ primaryOwner }) => primaryOwner === member.memberId)
-  return isAlways && joinedAs(place) !== 'new'
+export function noteJoined(syncId: string) {
+  const others = [...joinedWithKeys()].filter((id) => id !== syncId)
+  writeSetting(JOINED, heldPersonId() ? [...others, syncId] : others)
 }
