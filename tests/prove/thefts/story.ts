@@ -134,9 +134,7 @@ export class Story implements Knowledge {
       // Its keys are spent, and new ones would say that a thief has put it out.
       return !HARMFUL.test(name) && !(isPutOut && name.includes('kit'))
     }
-    // Whom a friend calls lost is lost at home as well: that is another story.
-    const isOther = (name: string) => this.#loot?.pose && /^remove (desk|laptop|office)/.test(name)
-    const names = Object.keys(buttons).filter((name) => (person ? isFair(name) : !isOther(name)))
+    const names = Object.keys(buttons).filter((name) => !person || isFair(name))
     const name = pickNamed(names, seed)
     if (!name) return
     this.#home.log.push(`${pc} presses “${name}”`)
