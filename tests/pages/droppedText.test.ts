@@ -183,8 +183,11 @@ test('values that were typed for a text come back as well', async (t) => {
 
   await button('Variables').click()
   await button('New variable').click()
+  await value('Name').fill('closing')
   await value('Value').fill('A long signature')
   await button('Cancel').click()
   await bringBack.click()
   assert.equal(await value('Value').inputValue(), 'A long signature')
+  for (const name of ['Value', 'Name']) await value(name).fill('')
+  await holds(value('Name'), '')
 })

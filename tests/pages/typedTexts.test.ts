@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Block, Prompt } from '../../src/shared/items.ts'
+import type { Block, Prompt, Variable } from '../../src/shared/items.ts'
 import { type AppOptions, openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
@@ -36,7 +36,7 @@ async function openMortalApp(t: TestContext, prepare?: NonNullable<AppOptions['p
   return {
     untilKept,
     page: () => app.page,
-    async items<Item>(kind: 'blocks' | 'prompts') {
+    async items<Item>(kind: 'blocks' | 'prompts' | 'variables') {
       return (await app.backEnd.request<Item[]>('renderer', 'GET', `/${kind}`)).body
     },
     async files(id: string) {
@@ -73,7 +73,10 @@ async function startNew(page: Page, kind: string) {
 }
 
 test('what was typed when the program was killed comes back, until it is saved', async (t) => {
-  const app = await openMortalApp(t, addTone)
+  const app = await openMortalApp(t, async (backEnd) => {
+    await addTone(backEnd)
+    await backEnd.request('renderer', 'POST', '/variables', { name: 'closing', value: 'Bye' })
+  })
   const forms: [what: string, text: string, type: (page: Page, text: string) => Promise<void>][] = [
     ['“Tone”', 'Be calm, and kind.', editTone],
     [
@@ -103,6 +106,15 @@ test('what was typed when the program was killed comes back, until it is saved',
         await field(page, 'Markdown').fill(text)
       },
     ],
+    [
+      '“closing”',
+      'With kind regards,',
+      async (page, text) => {
+        await button(page, 'Variables').click()
+        await page.getByText('{{closing}}').click()
+        await field(page, 'Value').fill(text)
+      },
+    ],
   ]
   for (const [what, text, type] of forms) {
     await type(app.page(), text)
@@ -120,6 +132,7 @@ test('what was typed when the program was killed comes back, until it is saved',
   const blocks = await app.items<Block>('blocks')
   assert.deepEqual(blocks.map(({ content }) => content).sort(), ['Be brief.', 'Be calm, and kind.'])
   assert.equal((await app.items<Prompt>('prompts'))[0]?.staticText, 'Within 30 days.')
+  assert.equal((await app.items<Variable>('variables'))[0]?.value, 'With kind regards,')
   await button(app.page(), 'Blocks').click()
   await button(app.page(), 'Style').click()
   await app

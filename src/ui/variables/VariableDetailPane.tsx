@@ -1,6 +1,5 @@
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
-import { useLastShown } from '../foundation/useLastShown.ts'
 import { MissingItem } from '../items/MissingItem.tsx'
 import { EmptyDetailPane } from '../library/DetailPane.tsx'
 import { VariableForm } from './VariableForm.tsx'
@@ -8,7 +7,7 @@ import { VariableForm } from './VariableForm.tsx'
 interface VariableDetailPaneProps {
   /** The variable that is open; null: none is. */
   openId: string | null
-  /** The same as it is stored; null while the list doesn't have it. */
+  /** Null while none is open, or the open one isn't in the list. */
   variable: LibraryVariable | null
   /** Shows the form for a new one. */
   creating: boolean
@@ -25,12 +24,7 @@ export function VariableDetailPane({
   creating,
   ...form
 }: VariableDetailPaneProps) {
-  const { shown } = useLastShown(variable)
-  const missing = openId ? (
-    <MissingItem kind="variable" id={openId} onClose={form.onClose} />
-  ) : (
-    <EmptyDetailPane>Select a variable to view it here.</EmptyDetailPane>
-  )
-  if (!shown && !creating) return missing
-  return <VariableForm variable={shown} {...form} ifGone={variable || creating ? null : missing} />
+  if (variable || creating) return <VariableForm variable={variable} {...form} />
+  if (openId) return <MissingItem kind="variable" id={openId} onClose={form.onClose} />
+  return <EmptyDetailPane>Select a variable to view it here.</EmptyDetailPane>
 }

@@ -1,12 +1,12 @@
 import { Check, X } from 'lucide-react'
-import type { ReactNode } from 'react'
 import type { Variable } from '../../shared/items.ts'
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
-import type { NewVariable } from '../foundation/state/screens.ts'
+import { nameOrNew } from '../foundation/state/droppedText.ts'
+import { itemTarget, type NewVariable } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
@@ -32,30 +32,27 @@ interface VariableFormProps {
   variable: LibraryVariable | null
   /** What a new one starts with. */
   start: NewVariable | null
-  /** The variable is deleted: this takes the place of the form, unless that holds edits. */
-  ifGone: ReactNode
   onClose: () => void
   onCreated: (variable: Variable) => void
 }
 
-const NEW_VARIABLE = 'new variable'
-
-export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
+export function VariableForm({ variable, start, onClose, onCreated }: VariableFormProps) {
   const { variables, reloadVariables } = useAppData()
   const { readOnlyReason } = useLibraries()
   const guardPane = useScreenGuard()
+  const key = variable ? `variable ${variable.id}` : 'new variable'
   const { item, draft, change, restart, toSave, ...edits } = useEdits({
     opened: variable,
     items: variables,
     reload: reloadVariables,
     draftOf: (variable) => (variable ? variableDraftOf(variable) : newVariableDraft(start?.name)),
     isUntouched,
-    formKey: variable ? '' : NEW_VARIABLE,
+    formKey: key,
     follow: followVariable,
   })
   const hasEdits = item ? edits.hasEdits : isStarted(draft)
   const newPlace = useNewPlace(hasEdits, start && { libraryId: start.libraryId, folderId: null })
-  const create = { name: draft.name, libraryId: newPlace.place.libraryId }
+  const create = { name: start?.name ?? '', libraryId: newPlace.place.libraryId }
   const question = {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this variable. Keep editing to go back and save.",
@@ -63,15 +60,17 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   }
   const guard = useLeaveGuard(hasEdits, question, {
     // Nobody misses a name that it started with.
-    text:
-      variable || !edits.hasEdits
-        ? null
-        : {
-            key: NEW_VARIABLE,
-            held: edits.held,
-            what: 'Your new variable',
-            target: { screen: 'variables', request: { create } },
-          },
+    text: edits.hasEdits
+      ? {
+          key,
+          held: edits.held,
+          what: nameOrNew(variable?.name ?? '', 'variable'),
+          changes: variable?.id,
+          target: variable
+            ? itemTarget('variable', variable.id)
+            : { screen: 'variables', request: { create } },
+        }
+      : null,
   })
   const { save, saving, problem } = useItemSave(guard, 'Failed to save variable.')
   const form = useStill<HTMLDivElement>(saving)
@@ -96,7 +95,6 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   }
   useScreenHandle({ save: saveVariable, cancelEdit: () => saving || guardPane(onClose) })
 
-  if (ifGone && !hasEdits) return ifGone
   return (
     <DetailPane label={variable?.name ?? 'New variable'}>
       <div ref={form} onFocusCapture={guard.noteFocus} className="relative flex h-full flex-col">

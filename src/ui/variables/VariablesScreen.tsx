@@ -6,10 +6,11 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
+import { useScreenGuard, useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { useTellReadOnly } from '../foundation/state/useTellReadOnly.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { useOpenItem } from '../items/useOpenItem.ts'
 import { ListAndPaneGroup } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
@@ -23,12 +24,22 @@ import { VariableUsedByDialog } from './VariableUsedByDialog.tsx'
 export function VariablesScreen() {
   const { variables, loading } = useAppData()
   const pane = useDetailPaneState(useScreenRequest('variables'))
+  const openVariable = useOpenItem(variables, pane.selectedId)
   const [inUse, setInUse] = useState<LibraryVariable | null>(null)
   const [deleted, setDeleted] = useState<LibraryVariable | null>(null)
+  const guardPane = useScreenGuard()
   const tellReadOnly = useTellReadOnly()
   const useCounts = useUseCounts()
   useFreshList()
   useScreenHandle({ createNew: pane.startCreate })
+
+  function handleDelete(variable: LibraryVariable) {
+    if (tellReadOnly([variable])) return
+    const ask = () => setDeleted(variable)
+    // What is being written in it would go along.
+    if (variable.id === pane.selectedId) guardPane(ask)
+    else ask()
+  }
 
   function list() {
     if (loading) return <p className="px-5 pt-3 text-text-3">Loading variables…</p>
@@ -55,7 +66,7 @@ export function VariablesScreen() {
         openId={pane.selectedId}
         onOpen={pane.select}
         onShowUses={setInUse}
-        onDelete={(variable) => tellReadOnly([variable]) || setDeleted(variable)}
+        onDelete={handleDelete}
       />
     )
   }
@@ -86,7 +97,7 @@ export function VariablesScreen() {
           <VariableDetailPane
             key={pane.paneKey}
             openId={pane.selectedId}
-            variable={variables.find(({ id }) => id === pane.selectedId) ?? null}
+            variable={openVariable}
             creating={pane.creating}
             start={pane.start}
             onClose={() => {

@@ -70,7 +70,7 @@ export type ItemKind = 'block' | 'prompt' | 'variable'
 export const ITEM_SCREENS = { block: 'blocks', prompt: 'prompts', variable: 'variables' } as const
 
 export function itemTarget(
-  kind: 'block' | 'prompt',
+  kind: ItemKind,
   id: string,
   mode: OpenRequest['mode'] = 'preview',
 ): ScreenTarget {
