@@ -1,8 +1,8 @@
 /**
- * What was typed in a form that has gone without saving, by Escape, by "Cancel" or with the program.
- * One click opens the form again as it was. Whoever closed it most often meant it: it is offered until
- * they leave that screen, and once more after the next start (`typedTexts.ts`). What they never closed is
- * offered until they answer. Who saves a later change to the same item misses nothing that they closed.
+ * What was typed in a form that has gone without saving: one click opens the form again as it was.
+ * What somebody has closed themselves, they most often meant to: it is offered until they leave that
+ * screen, and once more after the next start (`typedTexts.ts`), unless they save the same item meanwhile.
+ * What the end of the program has cut off is offered until they answer.
  */
 
 import { useEffect, useState } from 'react'
@@ -69,7 +69,7 @@ export function droppedTexts(): readonly DroppedText[] {
 /** What the next start is to offer, besides what stands in forms; the first comes first. */
 export function keptDroppedTexts(): DroppedText[] {
   const unanswered = dropped.filter(({ closedIn }) => !closedIn)
-  return [...unanswered, ...closed].filter(({ isKept }) => isKept).reverse()
+  return [...unanswered, ...closed].reverse()
 }
 
 export function forgetDroppedTexts(texts: readonly DroppedText[]) {
