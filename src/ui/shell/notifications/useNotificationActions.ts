@@ -44,6 +44,12 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
     }
     const inLibrary = (send: (id: string) => Promise<unknown>) =>
       change(async () => libraryId && (await send(libraryId)))
+    /** For what also changes the items that are listed. */
+    const inItems = (send: (id: string) => Promise<unknown>) =>
+      inLibrary(async (id) => {
+        await send(id)
+        await reloadAll()
+      })
     const leadTo = (go: () => void) => async () => {
       go()
       return 'close' as const
@@ -66,22 +72,13 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
       case 'decline-request':
         return inLibrary((id) => apiClient.libraries.decline(id, key))
       case 'resync':
-        return inLibrary(async (id) => {
-          await apiClient.libraries.resync(id)
-          await reloadAll()
-        })
+        return inItems(apiClient.libraries.resync)
       case 'choose-list':
         return leadTo(() => libraryId && open({ kind: 'choose-list', libraryId }))
       case 'copy-unshared':
-        return inLibrary(async (id) => {
-          await apiClient.libraries.copyUnshared(id)
-          await reloadAll()
-        })
+        return inItems(apiClient.libraries.copyUnshared)
       case 'take-left-out':
-        return inLibrary(async (id) => {
-          await apiClient.libraries.takeLeftOut(id, key, String(item.data.detail))
-          await reloadAll()
-        })
+        return inItems((id) => apiClient.libraries.takeLeftOut(id, key, String(item.data.detail)))
       case 'skip-gap':
         return async () => {
           const isSure = await ask({
@@ -102,10 +99,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
             confirmLabel: 'Take it off this computer',
           })
           if (!isSure) return
-          return inLibrary(async (id) => {
-            await apiClient.libraries.remove(id)
-            await reloadAll()
-          })()
+          return inItems(apiClient.libraries.remove)()
         }
       case 'check-for-updates':
         return change(async () => {
