@@ -107,7 +107,8 @@ test('a tag beside a document shows all that has it, and "Back" the list that wa
   await item('Reply').waitFor({ state: 'detached' })
   // Also where it is chosen already.
   for (const _ of ['chosen', 'chosen again']) {
-    await item('Manual').dblclick()
+    await item('Manual').click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Edit' }).click()
     await main.getByRole('heading', { name: 'Document', level: 1 }).waitFor()
     await link(page, 'mail').click()
     await item('Reply').waitFor()

@@ -24,12 +24,13 @@ for (const [what, active, compound, expected] of [
   })
 }
 
-test('a folder of another library takes the library filter along', () => {
+test('a folder of another library takes the library filter along, and for one that has gone there is none', () => {
   const folders = [{ id: 'f', libraryId: 'team' }] as Folder[]
   const limited = { ...NO_FILTERS, activeLibraryId: 'local' }
   assert.equal(withFolder(limited, 'f', folders).activeLibraryId, 'team')
   assert.equal(withFolder(limited, null, folders).activeLibraryId, 'local')
   assert.equal(withFolder(NO_FILTERS, 'f', folders).activeLibraryId, null)
+  assert.deepEqual(withFolder(limited, 'gone', folders), limited)
 })
 
 test('a folder that is deleted leaves the person in the nearest one above it', () => {

@@ -41,7 +41,10 @@ export function openPlace(
     : { libraryId: activeLibraryId ?? PERSONAL_LIBRARY_ID, folderId: null }
 }
 
-/** A folder of another library takes the library filter along, or nothing would be left to see. */
+/**
+ * A folder of another library takes the library filter along, and one that has gone is no filter: nothing
+ * would be left to see.
+ */
 export function withFolder(
   filters: AppFilters,
   folderId: string | null,
@@ -49,7 +52,7 @@ export function withFolder(
 ): AppFilters {
   const folder = folders.find(({ id }) => id === folderId)
   const followed = filters.activeLibraryId && folder ? folder.libraryId : filters.activeLibraryId
-  return { ...filters, activeFolderId: folderId, activeLibraryId: followed }
+  return { ...filters, activeFolderId: folder?.id ?? null, activeLibraryId: followed }
 }
 
 /**

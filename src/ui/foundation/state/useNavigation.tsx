@@ -74,7 +74,7 @@ interface NavigationProviderProps {
 
 export function NavigationProvider({ screens, children }: NavigationProviderProps) {
   const { latestLists, reloadBlocks, reloadPrompts, reloadVariables } = useReloads()
-  const { filters, changeFilters } = useAppFilters()
+  const { filters, changeFilters, selectFolder } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
 
@@ -118,7 +118,10 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
     const previous = history.at(-1)
     if (!previous) return
     const goBack = () => {
-      changeFilters(previous.filters ?? {})
+      if (previous.filters) {
+        changeFilters(previous.filters)
+        selectFolder(previous.filters.activeFolderId) // it may have gone since
+      }
       setPlace(placeBefore)
     }
     if (previous.screen === screen) goBack()
