@@ -9,6 +9,7 @@ test('an invite is found in the mail around it, with its whole name', () => {
   for (const [text, name] of [
     [`${START} "Harbour Bikes"  `, 'Harbour Bikes'],
     [`${START.replace(' 4E5F', '  4E5F')} "The "big" one"`, 'The "big" one'],
+    [`${START} ""Harbour" Bikes"`, '"Harbour" Bikes'],
     [`${START} "Harbour Bikes" and choose "No, I’m new here".`, 'Harbour Bikes'],
     [`${START} "5" pipes", then "Next"`, '5" pipes'],
     [`${START} ""`, ''],
