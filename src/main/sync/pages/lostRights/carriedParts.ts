@@ -18,19 +18,36 @@ import {
 } from '../../changes/items/partTimes.ts'
 import type { ChangePayload } from '../../changes/items/payload.ts'
 import type { ChangeLine } from '../../format/pages.ts'
+import type { Author } from '../others/listView.ts'
 
 type Change = { line: ChangeLine; payload: ChangePayload }
 export type CarriedPart = { kind: PartedKind; id: string; part: string; ts: string }
 
 /** Gives what tells, of a line that counts, what it carries along of late changes. */
-export function* carriedOf(late: readonly Change[]): Steps<(change: Change) => CarriedPart[]> {
+export function* carriedOf(
+  late: readonly (Change & { author: Author })[],
+  counting: readonly (Change & { author: Author })[],
+): Steps<(change: Change) => CarriedPart[]> {
   const keyOf = ({ id, part, ts }: CarriedPart) => `${id} ${part} ${ts}`
-  const changed = new Set<string>()
+  const changed = new Map<string, Author>()
   for (const change of late) {
-    for (const part of partsIn(change, { areNew: true })) changed.add(keyOf(part))
+    for (const part of partsIn(change, { areNew: true })) changed.set(keyOf(part), change.author)
+    yield
+  }
+  // Whoever may write again, or is back under new keys, has sent the same again, and that counts.
+  for (const change of counting) {
+    for (const part of partsIn(change, { areNew: false })) {
+      const by = changed.get(keyOf(part))
+      if (by && isBack(change.author, by)) changed.delete(keyOf(part))
+    }
     yield
   }
   return (change) => partsIn(change, { areNew: false }).filter((part) => changed.has(keyOf(part)))
+}
+
+function isBack({ device }: Author, { device: lost }: Author): boolean {
+  const isLater = lost.revokedIn !== null && device.approvedIn >= lost.revokedIn
+  return isLater || device.deviceId === lost.deviceId
 }
 
 function partsIn({ line, payload }: Change, { areNew }: { areNew: boolean }): CarriedPart[] {

@@ -11,7 +11,7 @@ import type { ListedFile } from '../../host.ts'
 import { inSlices } from '../../slices.ts'
 import { readAllowed } from '../others/applyLine.ts'
 import { type Author, authorOf, type ListView } from '../others/listView.ts'
-import { appliedCount } from '../others/readState.ts'
+import { appliedCount, appliedState } from '../others/readState.ts'
 import { isTaken, signedLines } from '../others/takenLines.ts'
 import { ownPage, ownPageNames } from '../own/ownPages.ts'
 import type { LateItem } from './lateItems.ts'
@@ -19,19 +19,21 @@ import { isGoneForGood } from './lateLines.ts'
 
 export type CountingLine = { author: Author; line: ChangeLine; payload: ChangePayload }
 
-/** They go with what they belong to. */
-export const BELONGINGS: readonly string[] = ['note', 'expectedOutput', 'skillFile']
+/** It goes with what it belongs to. */
+export function isBelonging(kind: string): kind is 'note' | 'expectedOutput' | 'skillFile' {
+  return ['note', 'expectedOutput', 'skillFile'].includes(kind)
+}
 
-/** Null while some of it can't be had. `areAll`: nor is any gone for good. */
+/** Null while some of it can't be had. What is gone for good was said until `goneUntil`. */
 export async function countingLines(
   ctx: PassContext,
   view: ListView,
   files: readonly ListedFile[],
   items: readonly LateItem[],
-): Promise<{ lines: CountingLine[]; areAll: boolean } | null> {
+): Promise<{ lines: CountingLine[]; goneUntil: string | null } | null> {
   const lines: CountingLine[] = []
-  let areAll = true
-  if (items.length === 0) return { lines, areAll }
+  let goneUntil: string | null = null
+  if (items.length === 0) return { lines, goneUntil }
   const isWanted = aboutAny(getDb(), items)
   const take = (author: Author, line: ChangeLine) => {
     const payload = readAllowed(ctx, view, line)
@@ -51,9 +53,10 @@ export async function countingLines(
     }
     if (taken === appliedCount(ctx.libraryId, deviceId)) continue
     if (!isGoneForGood(ctx, author, files)) return null
-    areAll = false
+    const last = appliedState(ctx.libraryId, deviceId).lastTs ?? ''
+    if (goneUntil === null || last > goneUntil) goneUntil = last
   }
-  return { lines, areAll }
+  return { lines, goneUntil }
 }
 
 async function forOwnLines({ libraryId }: PassContext, take: (line: ChangeLine) => void) {
@@ -75,9 +78,11 @@ export function aboutAny(db: DatabaseSync, items: readonly LateItem[]) {
       (kind === 'block' || kind === 'prompt') && !readItemRow(db, kind, id) ? id : [],
     ),
   )
-  return ({ kind, id, row }: ChangePayload): boolean => {
+  return ({ kind, id, op, row }: ChangePayload): boolean => {
     if ((kind === 'rating' ? rated : ids).has(id)) return true
-    const hasOwner = kind === 'version' || BELONGINGS.includes(kind)
+    // Who deletes a comment doesn't say of what it was.
+    if (isBelonging(kind) && op === 'delete') return gone.size > 0 && !readItemRow(db, kind, id)
+    const hasOwner = kind === 'version' || isBelonging(kind)
     return hasOwner && [...neededBy(row), row.itemId].some((owner) => gone.has(owner))
   }
 }

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { createBlock, getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
 import { createFolder, getFolders } from '../../../library/folders.ts'
-import { createNote, getNotes } from '../../../library/notes.ts'
+import { createNote, deleteNote, getNotes } from '../../../library/notes.ts'
 import {
   createPrompt,
   getPrompt,
@@ -11,12 +14,16 @@ import {
 } from '../../../library/prompts/prompts.ts'
 import { removeForGood } from '../../../library/recentlyDeleted.ts'
 import { getDb } from '../../../storage/database.ts'
+import { deleteSetting } from '../../../storage/settingRows.ts'
 import { withoutSyncCapture } from '../../../storage/transactions.ts'
 import { emptyDelete } from '../../changes/arriving/readPayload.ts'
 import type { ChangePayload, SyncedKind } from '../../changes/items/payload.ts'
+import { chooseFolderAgain } from '../../flows/folders.ts'
 import { takeLeftOut } from '../../flows/takeLeftOut.ts'
+import { pagePath } from '../../format/layout.ts'
+import { addMember, newPerson } from '../../members/testTeam.ts'
 import { listIssues } from '../../store/issues.ts'
-import { openTestFolder, TEAM } from '../testFolder.ts'
+import { onRead, openTestFolder, TEAM } from '../testFolder.ts'
 
 /** A team's library with a thing of each kind, all of which Dan may change. `last` gives how the others have one. */
 async function openTeam(t: Parameters<typeof openTestFolder>[0]) {
@@ -94,6 +101,10 @@ for (const [what, kind, change] of [
 
 test('what had gone for good with a deletion that doesn’t count is back, with all that belongs to it', async (t) => {
   const { danPc, sync, last, removeDan, block } = await openTeam(t)
+  const { id } = createNote('block', block.id, { content: 'deleted before' }, TEAM)!
+  await sync()
+  deleteNote(id, TEAM)
+  await sync()
   const before = present()
   for (const kind of ['block', 'prompt'] as const) danPc.add(toRecentlyDeleted(last(kind)))
   danPc.send()
@@ -103,6 +114,91 @@ test('what had gone for good with a deletion that doesn’t count is back, with 
     removeForGood(getDb(), 'block', [block.id])
     removeForGood(getDb(), 'prompt', [prompt])
   })
+  removeDan()
+  await sync()
+  assert.deepEqual(present(), before)
+})
+
+test('who could only read for a while, and has sent that again, is removed later: it stays', async (t) => {
+  const { danPc, sync, last, sign, dan } = await openTeam(t)
+  const setRole = (role: 'editor' | 'reader', seen?: Parameters<typeof sign>[1]) =>
+    sign([{ type: 'set-role', memberId: dan.memberId, role }], seen)
+  const change = rewritten({ content: 'Dan’s' })(last('block'))
+  const { ts } = danPc.add(change).h
+  danPc.send()
+  await sync()
+  setRole('reader', new Map())
+  await sync()
+  assert.equal(getBlocks(TEAM)[0].content, 'first')
+
+  setRole('editor')
+  const before = change.row.created_at
+  danPc.add({ ...change, changedAt: { others: before, text: ts }, changedFrom: {} })
+  danPc.send()
+  await sync()
+  sign([{ type: 'remove-member', memberId: dan.memberId }])
+  await sync()
+  assert.equal(getBlocks(TEAM)[0].content, 'Dan’s')
+})
+
+test('who was removed, and is back under new keys, keeps what they have sent again', async (t) => {
+  const { danPc, otherPc, lib, sync, last, sign, removeDan } = await openTeam(t)
+  const change = rewritten({ content: 'Dan’s' })(last('block'))
+  const { ts } = danPc.add(change).h
+  danPc.send()
+  await sync()
+  removeDan()
+  const again = newPerson()
+  sign([addMember(lib, again, 'editor')])
+  await sync()
+  const newPc = otherPc(again.pcs[0])
+  newPc.add({ ...change, changedAt: { others: change.row.created_at, text: ts }, changedFrom: {} })
+  newPc.send()
+  await sync()
+  // An earlier version had taken all of that, and settled nothing.
+  deleteSetting(`internal:lateChanges:${TEAM}`)
+  await sync()
+  assert.equal(getBlocks(TEAM)[0].content, 'Dan’s')
+})
+
+test('what is edited while a removal is settled doesn’t keep the removed one’s text', async (t) => {
+  const { danPc, root, sync, last, removeDan, block } = await openTeam(t)
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.send()
+  await sync()
+  removeDan()
+  const path = pagePath(danPc.keys.deviceId, '9031-01-01-0001')
+  onRead(t, path, async () => {
+    if (getBlocks(TEAM)[0].tags.length === 0) updateBlock(block.id, { tags: ['Ana’s'] }, TEAM)
+    return readFileSync(join(root, path))
+  })
+  await sync()
+  await sync()
+  const [{ content, tags }] = getBlocks(TEAM)
+  assert.deepEqual([content, tags], ['first', ['Ana’s']])
+})
+
+test('a removal is settled in a new folder, too, to which somebody’s computer has never come', async (t) => {
+  const { danPc, otherPc, root, lib, sync, last, sign, removeDan } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const gusPc = otherPc(gus.pcs[0])
+  gusPc.add(last('folder'))
+  gusPc.send()
+  await sync()
+  const before = present()
+  const next = mkdtempSync(join(tmpdir(), 'brindlewick-shared-'))
+  t.after(() => rmSync(next, { recursive: true }))
+  cpSync(root, next, { recursive: true })
+  rmSync(join(next, 'pages', gusPc.keys.deviceId), { recursive: true })
+  await chooseFolderAgain(TEAM, next)
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.add({ ...last('block'), id: 'new', row: { ...last('block').row, created_at: '9031' } })
+  const page = '9031-01-01-0001'
+  mkdirSync(join(next, 'pages', danPc.keys.deviceId))
+  writeFileSync(join(next, pagePath(danPc.keys.deviceId, page)), danPc.page(page, danPc.lines))
+  await sync()
+  assert.equal(getBlocks(TEAM).length, 2)
   removeDan()
   await sync()
   assert.deepEqual(present(), before)

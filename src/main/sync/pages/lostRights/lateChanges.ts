@@ -12,18 +12,19 @@ import { forget, forgetItem } from '../../../storage/remembered/recall.ts'
 import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
 import { type Steps, stepsWithoutSyncCapture } from '../../../storage/transactions.ts'
 import { readItemRow } from '../../changes/items/columns.ts'
-import { isItemKind } from '../../changes/items/kinds.ts'
 import { waitingRow } from '../../changes/items/outbox.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import { sHash } from '../../format/pages.ts'
 import { versionHash } from '../../format/records.ts'
 import type { ListedFile } from '../../host.ts'
 import { authorRole, boundaryFor } from '../../members/authority.ts'
+import { clearIssuesExcept, listIssues } from '../../store/issues.ts'
 import { applyLine } from '../others/applyLine.ts'
 import { type Author, authorOf, type ListView } from '../others/listView.ts'
 import { refuseLive } from '../others/refusedLines.ts'
+import { isInNewPlace } from '../own/sendForDeparted.ts'
 import { asOldest, type CarriedPart, carriedOf, sendAsBefore } from './carriedParts.ts'
-import { aboutAny, BELONGINGS, type CountingLine, countingLines } from './countingLines.ts'
+import { aboutAny, type CountingLine, countingLines, isBelonging } from './countingLines.ts'
 import { findLate, type Late, type LateItem } from './lateItems.ts'
 import { type LateLine, lateFrom } from './lateLines.ts'
 import { dropNewItems } from './newItems.ts'
@@ -45,9 +46,12 @@ export async function dropLateChanges(
   const settled = readSetting(setting) as Settled | null
   const list = versionHash(view.head)
   if (settled?.list === list) return
+  // First, what others wrote in the old folder has to be in the new one.
+  if (view.me.member.role !== 'reader' && isInNewPlace(libraryId)) return
   const state = [list, ...files.map(({ path, tag }) => `${path} ${tag}`)].join()
   if (triedWith.get(libraryId) === state) return
 
+  const began = new Date().toISOString()
   const losses = lossesIn(ctx, view)
   const due = losses.filter(({ name }) => !settled?.losses.includes(name))
   const authors = due.map(({ author }) => author)
@@ -62,10 +66,12 @@ export async function dropLateChanges(
   function* steps(db: DatabaseSync): Steps<void> {
     // It may have been taken off this computer meanwhile.
     if (!getLibrary(libraryId)) return
-    yield* readAnew(db, ctx, view, late!, counting!)
+    const items = yield* withoutWaiting(db, ctx, view, late!.items, began)
+    if (!items) return
+    yield* readAnew(db, ctx, view, { lines: late!.lines, items }, counting!)
     writeSetting(setting, { list, losses: names } satisfies Settled)
   }
-  const isLong = counting.lines.length >= MANY_ITEMS
+  const isLong = late!.lines.length + counting.lines.length >= MANY_ITEMS
   await writeWhole(isLong, (db) => stepsWithoutSyncCapture(db, steps(db)))
 }
 
@@ -81,24 +87,43 @@ function lossesIn({ chain, device }: PassContext, view: ListView) {
     })
 }
 
+/**
+ * What waits here is this person's, and will be sent as it is. Null where it was changed while the lines were read: it
+ * carries along what is late, so the next pass sends it first.
+ */
+function* withoutWaiting(
+  db: DatabaseSync,
+  { libraryId }: PassContext,
+  { me }: ListView,
+  items: readonly LateItem[],
+  began: string,
+): Steps<LateItem[] | null> {
+  const left: LateItem[] = []
+  for (const item of items) {
+    const { kind, id, memberId } = item
+    const isTheirs = kind === 'rating' && memberId !== me.member.memberId
+    const waiting = isTheirs ? null : waitingRow(db, libraryId, kind, id)
+    if (waiting && waiting.created_at > began) return null
+    if (!waiting) left.push(item)
+    yield
+  }
+  return left
+}
+
 function* readAnew(
   db: DatabaseSync,
   ctx: PassContext,
   view: ListView,
   late: Late,
-  counting: { lines: readonly CountingLine[]; areAll: boolean },
+  counting: { lines: readonly CountingLine[]; goneUntil: string | null },
 ): Steps<void> {
   const { libraryId } = ctx
+  const { items } = late
   for (const line of late.lines) {
     keepIfAllowedAgain(ctx, view, line)
     yield
   }
-  const items: LateItem[] = []
-  for (const item of late.items) {
-    // What waits here is this person's, and will be sent as it is.
-    if (!isOwnWaiting(db, ctx, view, item)) items.push(item)
-    yield
-  }
+  const told = new Set(listIssues(libraryId).map(({ key }) => key))
   const isWanted = aboutAny(db, items)
   for (const item of items) {
     forgetChanges(db, libraryId, item)
@@ -106,16 +131,16 @@ function* readAnew(
   }
   const lines: CountingLine[] = []
   for (const change of counting.lines) {
-    const { kind, id } = change.payload
+    const { kind, id, op } = change.payload
     yield
     if (!isWanted(change.payload)) continue
     lines.push(change)
-    const isGone = BELONGINGS.includes(kind) && isItemKind(kind) && !readItemRow(db, kind, id)
+    const isGone = isBelonging(kind) && op !== 'delete' && !readItemRow(db, kind, id)
     if (isGone) forgetItem(db, libraryId, id)
   }
   // Whoever can't send the parts as they were gets them from somebody else.
   const mayWrite = view.me.member.role !== 'reader'
-  const carriedBy = yield* carriedOf(mayWrite ? late.lines : [])
+  const carriedBy = yield* carriedOf(mayWrite ? late.lines : [], lines)
   const carried: CarriedPart[] = []
   for (const { author, line, payload } of lines) {
     const parts = carriedBy({ line, payload })
@@ -127,17 +152,9 @@ function* readAnew(
     sendAsBefore(db, libraryId, part)
     yield
   }
-  if (counting.areAll) yield* dropNewItems(db, libraryId, view.me, items)
-}
-
-function isOwnWaiting(
-  db: DatabaseSync,
-  { libraryId }: PassContext,
-  { me }: ListView,
-  { kind, id, memberId }: LateItem,
-): boolean {
-  const isTheirs = kind === 'rating' && memberId !== me.member.memberId
-  return !isTheirs && waitingRow(db, libraryId, kind, id) !== null
+  yield* dropNewItems(db, libraryId, view.me, items, counting.goneUntil)
+  // Whoever's words were replaced long ago has heard of it then.
+  clearIssuesExcept(libraryId, 'words-replaced', told)
 }
 
 /** The role of whoever can only read may allow it again. */

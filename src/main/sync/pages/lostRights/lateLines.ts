@@ -35,8 +35,8 @@ export function lateFrom(chain: Chain, deviceId: string): number[] {
 }
 
 /**
- * Those that were taken here; null while some of what was taken can't be had. Of somebody who has left, it may
- * never come again: then they aren't `all`.
+ * Those that were taken here, without what they brought: all together, that may be more than the memory holds. Null
+ * while some of what was taken can't be had. Of somebody who has left, it may never come again: then `areAll` is false.
  */
 export async function takenLateLines(
   ctx: PassContext,
@@ -50,7 +50,10 @@ export async function takenLateLines(
     if (!signed || !isTaken(ctx, signed.line)) continue
     taken++
     const isLate = !mayEdit(ctx.chain, deviceId, signed.line.h.seq)
-    if (isLate) late.push(...readLate(ctx, author, signed))
+    for (const { payload, line, ...place } of isLate ? readLate(ctx, author, signed) : []) {
+      const { attachments: _, ...said } = payload
+      late.push({ ...place, line: { ...line, c: '' }, payload: { ...said, row: {} } })
+    }
   }
   const areAll = taken === appliedCount(ctx.libraryId, deviceId)
   return areAll || isGoneForGood(ctx, author, files) ? { late, areAll } : null
@@ -77,17 +80,20 @@ export async function* untakenLines(
   }
 }
 
-/** Whoever has left brings no file again that the folder has lost, or that a new one never had. */
+/**
+ * Whoever has left brings no file again that the folder has lost. Nor need anybody ever come to a new one: what they
+ * wrote in the old one, others have sent there.
+ */
 export function isGoneForGood(
   { libraryId }: PassContext,
   { member, device }: Author,
   files: readonly ListedFile[],
 ): boolean {
-  if (deviceIsActive(member, device)) return false
   const folder = `${PAGES_DIR}/${device.deviceId}/`
   const listed = new Set(files.flatMap(({ path }) => (path.startsWith(folder) ? path : [])))
   const known = [...cachedTags(libraryId, folder).keys()]
-  return listed.size === 0 || known.some((path) => !listed.has(path))
+  if (listed.size === 0 && known.length === 0) return true
+  return !deviceIsActive(member, device) && known.some((path) => !listed.has(path))
 }
 
 function readLate(ctx: PassContext, author: Author, { line, path }: PlacedLine): LateLine[] {

@@ -11,27 +11,30 @@ import { isItemKind } from '../../changes/items/kinds.ts'
 import { allItems, type ItemKey, resend } from '../../changes/items/outbox.ts'
 import type { SyncedKind } from '../../changes/items/payload.ts'
 import type { ListedDevice } from '../../members/record.ts'
-import { BELONGINGS } from './countingLines.ts'
+import { isBelonging } from './countingLines.ts'
 import type { LateItem } from './lateItems.ts'
 
 type NewItem = ItemKey & { kind: SyncedKind }
 
 /**
  * No line that counts speaks of some of these items: they were new. Whoever may write passes on those that something
- * is built on; the others go.
+ * is built on; the others go. Lines that are gone may have spoken of what was there by `goneUntil`.
  */
 export function* dropNewItems(
   db: DatabaseSync,
   libraryId: string,
   me: ListedDevice,
   items: readonly LateItem[],
+  goneUntil: string | null,
 ): Steps<void> {
+  const mayBeOld = ({ kind, id }: NewItem) =>
+    goneUntil !== null && String(readItemRow(db, kind, id)?.created_at) <= goneUntil
   // Of one time, they come back together.
   const ts = new Date().toISOString()
   const left = new Map<string, NewItem>()
   for (const { kind, id, memberId } of items) {
     yield
-    if (kind === 'rating' || readClock(db, libraryId, kind, id)) continue
+    if (kind === 'rating' || readClock(db, libraryId, kind, id) || mayBeOld({ kind, id })) continue
     // A colleague's comment would be that of whoever passes it on, now or with its item later.
     const isOthers = kind === 'note' && memberId !== me.member.memberId
     if (isOthers) remove(db, libraryId, me, { kind, id }, ts)
@@ -41,7 +44,7 @@ export function* dropNewItems(
   if (me.member.role !== 'reader') yield* passOnNeeded(db, libraryId, left)
   for (const item of left.values()) {
     // With their item, they can be restored.
-    const goesAlong = isBelonging(item) && neededFor(db, item).some((owner) => left.has(owner))
+    const goesAlong = isBelonging(item.kind) && neededFor(db, item).some((owner) => left.has(owner))
     if (!goesAlong) remove(db, libraryId, me, item, ts)
     yield
   }
@@ -74,7 +77,7 @@ function* passOnNeeded(
   }
   const belongings = Map.groupBy(
     [...left.values()]
-      .filter(isBelonging)
+      .filter(({ kind }) => isBelonging(kind))
       .flatMap((item) => neededFor(db, item).map((owner) => ({ item, owner }))),
     ({ owner }) => owner,
   )
@@ -93,8 +96,4 @@ function* passOnNeeded(
 
 function neededFor(db: DatabaseSync, { kind, id }: ItemKey): string[] {
   return neededBy((isItemKind(kind) && readItemRow(db, kind, id)) || {})
-}
-
-function isBelonging({ kind }: ItemKey): boolean {
-  return BELONGINGS.includes(kind)
 }

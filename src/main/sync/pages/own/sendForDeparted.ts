@@ -53,6 +53,10 @@ export function noteNewPlace(libraryId: string) {
   writeSetting(newPlaceSetting(libraryId), true)
 }
 
+export function isInNewPlace(libraryId: string): boolean {
+  return hasSetting(newPlaceSetting(libraryId))
+}
+
 /**
  * A computer that wrote on in the old place may never come to the new one: whoever has read that brings it along. Not
  * for those that were removed meanwhile, or may only read now: it would count again.
@@ -63,7 +67,7 @@ function bringAlong(
   havePages: ReadonlySet<string>,
 ) {
   // Until the files of whoever put the library there have arrived, others' may be on their way, too.
-  if (!havePages.has(approvingDeviceOf(head)!) || !hasSetting(newPlaceSetting(libraryId))) return
+  if (!havePages.has(approvingDeviceOf(head)!) || !isInNewPlace(libraryId)) return
   const writers = head.members.filter(({ role }) => role !== 'reader')
   const missed = activeDeviceIds({ members: writers }).filter(
     (id) => id !== device.deviceId && !havePages.has(id),
