@@ -43,6 +43,39 @@ test('in a window zoomed to 200 %, an open item has its comments with it', async
   assert.equal(await dock.count(), 0)
 })
 
+test('an open item keeps its width in a wider window, and its share of a narrower one', async (t) => {
+  const { page } = await openApp(t, { page: { viewport: { width: 1200, height: 800 } } })
+  const open = (screen: string) => page.getByRole('button', { name: screen, exact: true }).click()
+  const edge = page.getByRole('separator', { name: 'Resize panes' })
+  const widths = () =>
+    edge.evaluate((edge) =>
+      [edge.previousElementSibling!, edge.nextElementSibling!].map((pane) => pane.clientWidth),
+    )
+  await open('Prompts')
+  const [, first = 0] = await widths()
+  await edge.press('ArrowLeft')
+  const [list = 0, pane = 0] = await widths()
+  assert.ok(pane > first + 20, `${pane} px`)
+
+  const isAsGiven = async (width: number) => {
+    await page.waitForFunction(
+      ({ edge, list, pane, width }) => {
+        const [listNow, paneNow] = [edge!.previousElementSibling!, edge!.nextElementSibling!]
+        const expected = width < 1200 ? (pane / list) * listNow.clientWidth : pane
+        return innerWidth === width && Math.abs(paneNow.clientWidth - expected) < 3
+      },
+      { edge: await edge.elementHandle(), list, pane, width },
+    )
+  }
+  for (const width of [1920, 900, 1200]) {
+    await page.setViewportSize({ width, height: 800 })
+    await isAsGiven(width)
+    await open('Archive')
+    await open('Prompts')
+    await isAsGiven(width)
+  }
+})
+
 test('one turn of the wheel leads past all values to what goes on with them', async (t) => {
   const { page } = await openApp(t, {
     async prepare({ request }) {

@@ -1,5 +1,5 @@
-import { type ReactNode, useRef, useState } from 'react'
-import { Group } from 'react-resizable-panels'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import { Group, useGroupRef } from 'react-resizable-panels'
 import { cn } from '../foundation/controls/cn.ts'
 import { keepFocus } from '../foundation/controls/keepFocus.ts'
 import { ResizableHandle, ResizablePanel } from '../foundation/controls/Resizable.tsx'
@@ -19,6 +19,8 @@ const LIST_AND_PANE = cn(
 
 /** In pixels: a text can still be written in it. */
 const NARROWEST_PANE = 280
+/** The pane's part of the room in a narrower window, unless the person gave it more. */
+const FAIR_SHARE = 0.4
 
 interface ListAndPaneGroupProps {
   /** Under this name, the width that the person gives the pane is remembered. */
@@ -27,7 +29,7 @@ interface ListAndPaneGroupProps {
   firstWidth: number | string
   maxList: string
   list: ReactNode
-  /** Shows the open item. Its width stays when that of the window changes. */
+  /** Shows the open item: as wide as before in a wider window, and with its share of a narrower one. */
   pane: ReactNode
 }
 
@@ -38,15 +40,34 @@ interface ListAndPaneGroupProps {
  */
 export function ListAndPaneGroup({ name, firstWidth, maxList, list, pane }: ListAndPaneGroupProps) {
   const area = useRef<HTMLDivElement>(null)
-  const [width] = useState(() => Number(readStoredText(name)) || firstWidth)
+  const group = useGroupRef()
+  /** The pane's width, and the room that there was for both when it was given. */
+  const given = useRef(readStoredText(name)?.split(' ').map(Number))
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => {
+      const room = area.current!.clientWidth
+      const { pane: current } = group.current!.getLayout()
+      // Out of sight, there is no room.
+      if (!room || !current) return
+      given.current ??= [(current / 100) * room, room]
+      const [width = 0, formerRoom = 0] = given.current
+      const pane = 100 * Math.min(width / room, Math.max(width / formerRoom, FAIR_SHARE))
+      group.current!.setLayout({ list: 100 - pane, pane })
+    })
+    observer.observe(area.current!)
+    return () => observer.disconnect()
+  }, [group])
   return (
     <div ref={area} className="@container/panes min-h-0 flex-1">
       <Group
+        groupRef={group}
         className={LIST_AND_PANE}
         onLayoutChanged={(layout, { isUserInteraction }) => {
           if (!isUserInteraction) return
           // After a key, the pane itself is as wide as before until the next drawing.
-          writeStored(name, String((layout.pane! / 100) * area.current!.clientWidth))
+          const room = area.current!.clientWidth
+          given.current = [(layout.pane! / 100) * room, room]
+          writeStored(name, given.current.join(' '))
         }}
       >
         <ResizablePanel id="list" minSize="40%" maxSize={maxList}>
@@ -55,9 +76,8 @@ export function ListAndPaneGroup({ name, firstWidth, maxList, list, pane }: List
         <ResizableHandle />
         <ResizablePanel
           id="pane"
-          defaultSize={width}
+          defaultSize={given.current?.[0] ?? firstWidth}
           minSize={NARROWEST_PANE}
-          groupResizeBehavior="preserve-pixel-size"
         >
           {pane}
         </ResizablePanel>
