@@ -170,7 +170,8 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   // And when they ask for another, but don't send it. Their words wait, too.
   const wish = page.getByRole('textbox', { name: 'What should change?' })
   await button('AI assist').click()
-  await wish.fill('Shorter')
+  await reaches(page, 'Run')
+  await page.keyboard.type('Make it short')
   await wish.press('Escape')
   await button('AI assist').click()
   await button('Run').click()
@@ -178,7 +179,9 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   // And when they leave before the other one is there.
   server.play({ says: ['Half a'], ends: 'never' })
   await button('AI assist').click()
-  assert.equal(await wish.inputValue(), 'Shorter')
+  await reaches(page, 'Run')
+  await page.keyboard.type('er')
+  assert.equal(await wish.inputValue(), 'Make it shorter')
   await button('Run').click()
   await button('Send').click()
   await page.getByText('Half a').waitFor()

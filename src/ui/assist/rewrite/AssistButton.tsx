@@ -88,6 +88,7 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
   const [chosen, setChosen] = useState(() => firstModelOf(defaultProvider, providers))
   const model = effectiveModel(chosen, providers, defaultProvider)
   const id = useId()
+  const field = useRef<HTMLInputElement>(null)
   const run = (text: string) => onRun({ ...model, instruction: text.trim() })
 
   function submit(event: FormEvent) {
@@ -95,23 +96,26 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
     event.stopPropagation()
     run(instruction)
   }
-  function takeDigit(event: KeyboardEvent) {
+  function takeKey(event: KeyboardEvent) {
     const { target, currentTarget } = event
     const isTyping = target instanceof HTMLInputElement
     // In the menu of models, keys look for a name.
     const isElsewhere = !currentTarget.contains(target as Node)
-    if (isTyping || isElsewhere || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey)
-      return
+    if (isTyping || isElsewhere || event.ctrlKey || event.metaKey || event.altKey) return
     // On French and Arabic keyboards, among others, that key alone writes something else.
     const digit = /^[1-3]$/.exec(event.key)?.[0] ?? /^Digit([1-3])$/.exec(event.code)?.[1]
-    const suggestion = digit && suggestions[Number(digit) - 1]
-    if (!suggestion) return
-    event.preventDefault()
-    run(suggestion.instruction)
+    const suggestion = digit && !event.shiftKey && suggestions[Number(digit) - 1]
+    if (suggestion) {
+      event.preventDefault()
+      run(suggestion.instruction)
+    } else if (target === runButton.current && /^\p{L}$/u.test(event.key)) {
+      // Whoever writes at once means the field, and the next space would press the button.
+      field.current?.focus()
+    }
   }
 
   return (
-    <form className="flex flex-col gap-3" onSubmit={submit} onKeyDown={takeDigit}>
+    <form className="flex flex-col gap-3" onSubmit={submit} onKeyDown={takeKey}>
       {suggestions.length > 0 && (
         <div className="-mx-3 flex flex-col border-b px-1.5 pb-2">
           <p className="px-1.5 pb-1 text-caption text-text-2">Suggestions</p>
@@ -137,6 +141,7 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
       <div className="flex flex-col gap-1.5">
         <Label htmlFor={`${id}-text`}>What should change? (optional)</Label>
         <Input
+          ref={field}
           id={`${id}-text`}
           aria-describedby={`${id}-hint`}
           autoComplete="off"
