@@ -43,7 +43,7 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   await page.keyboard.press('Enter')
   assert.equal(await page.locator('.was-sent').count(), 0)
   await page.keyboard.press('Enter')
-  await page.getByText('Saved.').waitFor()
+  await page.getByText('Saved. To use AI assist, turn it on above.').waitFor()
   // Each model stands there once.
   await page.getByLabel('Model 3', { exact: true }).waitFor({ state: 'detached' })
   await page.getByText('AI assist is turned off.').waitFor()

@@ -66,6 +66,7 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
   }
 
   async function save() {
+    let { configured } = status
     if (modelsChanged) {
       await updateSettings(({ ai }) => ({
         ai: {
@@ -81,12 +82,15 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
         ...(requiresBaseUrl && { baseUrl: baseUrl.trim() }),
       })
       onStatus(next)
+      configured = next.providers[id].configured
       setKey('')
       setBaseUrl(next.providers[id].baseUrl ?? '')
     }
     // Also where the list comes back as it was: an emptied field shows its model again.
     setTakenFrom(null)
-    return 'Saved.'
+    // The button for it may be out of sight.
+    const isOff = configured && !settings.features.aiAssist
+    return isOff ? 'Saved. To use AI assist, turn it on above.' : 'Saved.'
   }
 
   async function remove() {
