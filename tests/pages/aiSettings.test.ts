@@ -126,13 +126,10 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await reset.click()
   await page.getByText('Reset to the built-in text.').waitFor()
   assert.notEqual(await text.inputValue(), 'Half typed')
-  await text.fill('Typed since')
-  const undo = page.getByRole('button', { name: 'Undo' })
-  for (const typed of ['Half typed', 'Typed since', 'Half typed']) {
-    await undo.click()
-    await page.getByText(typed, { exact: true }).waitFor()
-    await page.getByText('Your text is back.').waitFor()
-  }
+  await text.press('x')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('Your text is back.').waitFor()
+  assert.equal(await text.inputValue(), 'Half typed')
   await page.getByRole('button', { name: 'Cancel', exact: true }).first().click()
   assert.equal(await text.inputValue(), 'Our own words on all roles.')
 

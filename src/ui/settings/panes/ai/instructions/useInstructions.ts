@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import { useRowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
-import { useLatestCallback } from '../../../../foundation/useLatestCallback.ts'
 
 /** Stores the set with one thing changed, and says so; false when that failed. */
 export type SaveInstructions = (
@@ -46,16 +45,13 @@ export function useTextSave<Stored, Typed>(
       setUndo(() => undo)
       return said
     })
-  /** What was typed since is there again with one more "Undo". */
-  const bringBack = useLatestCallback(
-    (before: Stored, typedBefore: Typed | null): Promise<boolean> =>
-      run(async () => {
-        await onSave(before)
-        setTyped(typedBefore)
-        setUndo(typed === null ? null : () => () => bringBack(stored, typed))
-        return 'Your text is back.'
-      }),
-  )
+  const bringBack = () =>
+    run(async () => {
+      await onSave(stored)
+      setTyped(typed)
+      setUndo(null)
+      return 'Your text is back.'
+    })
   return {
     typed,
     isBusy: running,
@@ -69,7 +65,7 @@ export function useTextSave<Stored, Typed>(
     /** What is typed stays so. */
     storeBeside: (next: Stored, said: string) => run(() => onSave(next).then(() => said)),
     /** Puts the built-in text in the place of the person's own, which `undo` brings back. */
-    reset: (builtIn: Stored, said: string) => store(builtIn, said, () => bringBack(stored, typed)),
+    reset: (builtIn: Stored, said: string) => store(builtIn, said, bringBack),
     undo,
   }
 }
