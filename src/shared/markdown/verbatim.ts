@@ -180,8 +180,8 @@ function codeSpans(
         unclosed.add(length)
         continue
       }
-      const crossed = covered.slice(next).find((cover) => cover.end > end && cover.start < end)
-      signs.lastIndex = crossed?.end ?? end
+      while (covered[next]?.end <= end) next += 1
+      signs.lastIndex = covered[next]?.start < end ? covered[next].end : end
       codes.push({ start: index, end: signs.lastIndex })
     }
   }
