@@ -42,7 +42,7 @@ export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> 
     withTransaction(getDb(), () => ensureIdentity('team-library', getDb(), libraryId))
     await withPerson(undefined, (person) => requirePerson(person, libraryId))
   }
-  noteJoined(file.libraryId)
+  noteJoined(file.libraryId, needsIdentity(input))
   const answer = await withNewSetUp(shared, async () => {
     const asked = await askToJoin(libraryId, input)
     if (asked !== 'keys are spent') return asked

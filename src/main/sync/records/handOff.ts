@@ -4,7 +4,6 @@
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { expectNewKit } from '../../storage/identity.ts'
 import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -30,7 +29,6 @@ import { heldDeviceId } from '../store/deviceKeys.ts'
 import {
   areNewerThanHeld,
   heldKeysMade,
-  keysFromTeams,
   newKeysToTell,
   noteKeysFromTeam,
   noteKeysMade,
@@ -45,7 +43,7 @@ import {
 } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
-import { viewpoint, viewpoints } from '../store/viewpoints.ts'
+import { hasHome, viewpoint, viewpoints } from '../store/viewpoints.ts'
 
 /** Writes and clears away what this computer hands to others of its person. */
 export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
@@ -159,7 +157,6 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
   if (files.length === 0 || !needsKeys(ctx, member, held)) return
   const view = viewpoint(ctx.chain, me)
   if (areKeysLost(view)) return
-  const isKnown = knowsOwnKeys(view, held)
   for (const { path } of files) {
     const handOff = await readHandOff(location, path)
     const person = handOff && openHandOff(ctx, view, path, handOff)
@@ -170,7 +167,7 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
       if (heldPersonId() !== held) return
       savePersonKeys(person)
       const madeAt = keysMadeAt(ctx.chain.at(-1)!, member)
-      if (!isKnown) noteKeysFromTeam(person.personId)
+      if (!hasHome()) noteKeysFromTeam(person.personId)
       else if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
       if (held) noteReplaced(ctx, member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
@@ -234,12 +231,6 @@ function tellsAtHome(view: Viewpoint, senderId: string): boolean {
     .some(({ member }) =>
       member.devices.some(({ deviceId, revokedIn }) => deviceId === senderId && revokedIn === null),
     )
-}
-
-/** Whether anything here could tell whose the keys are that a team's library brings. */
-function knowsOwnKeys({ lost }: Viewpoint, held: string | null): boolean {
-  const isOwn = held !== null && !keysFromTeams().has(held)
-  return isOwn || viewpoints(lost).has(PERSONAL_LIBRARY_ID)
 }
 
 type HandOff = Record<string, unknown>

@@ -43,7 +43,7 @@ test('whoever owns a team can’t make a computer of theirs one of a member’s'
     )
   }
   insertSyncRow('choir', lib.libraryId, null)
-  noteJoined(lib.libraryId)
+  noteJoined(lib.libraryId, true)
   sign(addMember(lib, ana, 'owner'), attachPc(lib, ana, office, pc))
   // Dan's second computer takes Ana's place there, and confirms one that she brings later.
   sign(resetIdentity(lib, ana, newPersonKeys(), posing))
@@ -53,13 +53,44 @@ test('whoever owns a team can’t make a computer of theirs one of a member’s'
   assert.deepEqual(partnersOf(study), ['pc', 'office'])
   sign({ type: 'transfer', memberId: ana.memberId })
   assert.deepEqual(partnersOf(study), ['pc', 'office'])
-  // Her personal library tells as much as the keys that were here when she joined.
-  deleteSetting('internal:joinedWithKeys')
+  // Her personal library tells as much as how she joined.
+  deleteSetting('internal:amongStrangers')
   const home = foundLibrary(ana, true)
   insertSyncRow(PERSONAL_LIBRARY_ID, home.lib.libraryId, null)
-  saveChain(PERSONAL_LIBRARY_ID, [home.first.record])
+  const { record } = nextVersion(home.lib, home.first, byPc(pc), [attachPc(home.lib, ana, newPc())])
+  saveChain(PERSONAL_LIBRARY_ID, [home.first.record, record])
   assert.deepEqual(partnersOf(pc), ['office'])
   assert.deepEqual(partnersOf(study), ['pc', 'office'])
+})
+
+test('who lets a computer in may be a stranger once its keys work elsewhere', async (t) => {
+  const { ana: laptop, pc } = await openTestFolder(t)
+  deleteSyncState(TEAM, null)
+  savePersonKeys(laptop.keys)
+  const home = foundLibrary(laptop, true)
+  insertSyncRow(PERSONAL_LIBRARY_ID, home.lib.libraryId, null)
+  saveChain(PERSONAL_LIBRARY_ID, [home.first.record])
+  const desk = newPerson()
+  const { lib, first } = foundLibrary(desk)
+  const { record } = nextVersion(lib, first, byPc(desk.pcs[0]), [
+    attachPc(lib, desk, pc, desk.pcs[0]),
+  ])
+  const sharesKeys = (isNew: boolean) => {
+    noteJoined(lib.libraryId, isNew)
+    const view = viewpoint([first.record, record], findDevice(record, pc.deviceId)!)
+    return mayShareKeys(view, view.member.devices[0])
+  }
+  // So far, they were for its backups alone.
+  assert.equal(sharesKeys(false), true)
+  assert.equal(sharesKeys(true), false)
+  const other = foundLibrary(laptop)
+  const ops = [attachPc(other.lib, laptop, newPc())]
+  insertSyncRow('other', other.lib.libraryId, null)
+  saveChain('other', [
+    other.first.record,
+    nextVersion(other.lib, other.first, byPc(pc), ops).record,
+  ])
+  assert.equal(sharesKeys(false), false)
 })
 
 test('a team isn’t somebody’s own because its list says so', async (t) => {

@@ -7,7 +7,7 @@ import { heldDeviceId } from './deviceKeys.ts'
 import { knownComputers } from './knownComputers.ts'
 import { lostComputers } from './lostComputers.ts'
 import { keysFromTeams } from './newKeys.ts'
-import { heldPersonId, heldPersonIds } from './personKeys.ts'
+import { heldPersonIds } from './personKeys.ts'
 import { loadChain } from './records.ts'
 import { listSyncRows } from './syncRow.ts'
 
@@ -66,7 +66,9 @@ function ownBeside(places: ReadonlyMap<string, Place>, { chain, device }: Place)
   const { libraryId } = chain[0]
   if (home?.chain[0].libraryId === libraryId) return null
   const keys = heldPersonIds()
-  if (!home) return joinedWithKeys().has(libraryId) ? keys : keys.union(waysIn(chain, device))
+  if (!hasOthers(home)) {
+    return amongStrangers().has(libraryId) ? keys : keys.union(waysIn(chain, device))
+  }
   const { identity, formerIdentities, devices } = home.member
   const listed = [
     ...[identity, ...formerIdentities].map(({ personId }) => personId),
@@ -75,14 +77,26 @@ function ownBeside(places: ReadonlyMap<string, Place>, { chain, device }: Place)
   return keys.difference(keysFromTeams()).union(new Set(listed))
 }
 
-const JOINED = 'internal:joinedWithKeys'
+/** Whether the personal library can tell. Computers make keys, and so a list of it, also where it isn't synced. */
+export const hasHome = () => hasOthers(findPlaces().get(PERSONAL_LIBRARY_ID))
 
-/** Where this computer had keys of the person's before it came in, whoever let it in proves nothing. */
-function joinedWithKeys(): ReadonlySet<string> {
-  return new Set((readSetting(JOINED) ?? []) as string[])
+function hasOthers(place: Place | undefined): place is Place {
+  return place !== undefined && place.member.devices.length > 1
 }
 
-export function noteJoined(syncId: string) {
-  const others = [...joinedWithKeys()].filter((id) => id !== syncId)
-  writeSetting(JOINED, heldPersonId() ? [...others, syncId] : others)
+const STRANGERS = 'internal:amongStrangers'
+
+/** Libraries in which it proves nothing who let this computer in. */
+function amongStrangers(): ReadonlySet<string> {
+  return new Set((readSetting(STRANGERS) ?? []) as string[])
+}
+
+/** The person came as somebody new, or with keys that their other computers use elsewhere. */
+export function noteJoined(syncId: string, isNew: boolean) {
+  const keys = heldPersonIds()
+  const areInUse = [...findPlaces().values()].some(
+    (place) => hasOthers(place) && keys.has(place.member.identity.personId),
+  )
+  const others = [...amongStrangers()].filter((id) => id !== syncId)
+  writeSetting(STRANGERS, isNew || areInUse ? [...others, syncId] : others)
 }
