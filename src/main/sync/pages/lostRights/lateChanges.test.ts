@@ -23,11 +23,12 @@ import { takeLeftOut } from '../../flows/takeLeftOut.ts'
 import { pagePath } from '../../format/layout.ts'
 import { addMember, newPerson } from '../../members/testTeam.ts'
 import { listIssues } from '../../store/issues.ts'
+import { updateSyncRow } from '../../store/syncRow.ts'
 import { onRead, openTestFolder, TEAM } from '../testFolder.ts'
 
 /** A team's library with a thing of each kind, all of which Dan may change. `last` gives how the others have one. */
-async function openTeam(t: Parameters<typeof openTestFolder>[0]) {
-  const folder = await openTestFolder(t)
+async function openTeam(...args: Parameters<typeof openTestFolder>) {
+  const folder = await openTestFolder(...args)
   const { sync, written, sign, dan } = folder
   const folderId = createFolder({ name: 'f', parentId: null }, TEAM).id
   const block = createBlock({ type: 'Role', name: 'b', content: 'first', folderId }, TEAM)
@@ -161,6 +162,28 @@ test('who was removed, and is back under new keys, keeps what they have sent aga
   assert.equal(getBlocks(TEAM)[0].content, 'Dan’s')
 })
 
+for (const [what, days, isHeard, text] of [
+  ['stays where that has stood for long', 31, true, 'Dan’s'],
+  ['is as before where it hasn’t', 29, true, 'first'],
+  ['is as before where this computer was off meanwhile', 31, false, 'first'],
+] as const) {
+  test(`an update after somebody’s last change came too late: it ${what}`, async (t) => {
+    let passed = 0
+    const later = () => new Date(Date.now() + passed * 24 * 60 * 60 * 1000)
+    const { danPc, dan, sync, last, sign } = await openTeam(t, later)
+    danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+    danPc.send()
+    await sync()
+    const { memberId } = dan
+    const { version } = sign([{ type: 'set-role', memberId, role: 'reader' }], new Map()).record
+    passed = days
+    deleteSetting(`internal:lateChanges:${TEAM}`)
+    if (!isHeard) updateSyncRow(TEAM, { head_version: version - 1 })
+    await sync()
+    assert.equal(getBlocks(TEAM)[0].content, text)
+  })
+}
+
 test('what is edited while a removal is settled doesn’t keep the removed one’s text', async (t) => {
   const { danPc, root, sync, last, removeDan, block } = await openTeam(t)
   danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
@@ -225,6 +248,27 @@ test('something new of somebody who was removed stays where somebody else has bu
   // His comment would be Ana's for everybody else.
   const notes = getNotes('block', 'used', TEAM).map(({ content }) => content)
   assert.deepEqual(notes, ['Ana’s'])
+})
+
+test('a new Skill of somebody who was removed comes back without the files that don’t count', async (t) => {
+  const { danPc, otherPc, lib, sync, last, sign, removeDan } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const skill = asNew({})(last('prompt'))
+  danPc.add(skill)
+  danPc.add(asNew({ prompt_id: skill.id })(last('skillFile')))
+  danPc.send()
+  await sync()
+  const files = () => getPromptFilesWithText(skill.id, TEAM)?.map(({ path }) => path)
+  assert.deepEqual(files(), ['a.md'])
+  removeDan()
+  await sync()
+  assert.equal(getPrompt(skill.id, TEAM), null)
+  const gusPc = otherPc(gus.pcs[0])
+  gusPc.add(skill)
+  gusPc.send()
+  await sync()
+  assert.deepEqual(files(), [])
 })
 
 test('a click takes in what its notice has named, and nothing that was written since', async (t) => {

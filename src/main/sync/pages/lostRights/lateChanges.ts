@@ -26,7 +26,7 @@ import { isInNewPlace } from '../own/sendForDeparted.ts'
 import { asOldest, type CarriedPart, carriedOf, sendAsBefore } from './carriedParts.ts'
 import { aboutAny, type CountingLine, countingLines, isBelonging } from './countingLines.ts'
 import { findLate, type Late, type LateItem } from './lateItems.ts'
-import { type LateLine, lateFrom } from './lateLines.ts'
+import { isLongAgo, type LateLine, lateFrom } from './lateLines.ts'
 import { dropNewItems } from './newItems.ts'
 
 /** All of `losses`, somebody's of their rights, are settled; under the member list `list`, there are no others. */
@@ -53,7 +53,11 @@ export async function dropLateChanges(
 
   const began = new Date().toISOString()
   const losses = lossesIn(ctx, view)
-  const due = losses.filter(({ name }) => !settled?.losses.includes(name))
+  // An update takes back nothing that has stood for long, unless this computer hears of the loss only now.
+  const heard = ctx.chain.slice(0, ctx.row.head_version)
+  const due = losses.filter(({ name, author }) =>
+    settled ? !settled.losses.includes(name) : !isLongAgo(heard, author.device.deviceId, ctx.now()),
+  )
   const authors = due.map(({ author }) => author)
   const late = await findLate(ctx, authors, files)
   const counting = late && (await countingLines(ctx, view, files, late.items))

@@ -7,7 +7,7 @@ import { limits, PAGES_DIR } from '../../format/layout.ts'
 import type { ChangeLine } from '../../format/pages.ts'
 import type { ListedFile } from '../../host.ts'
 import { authorRole, boundaryOf } from '../../members/authority.ts'
-import { deviceIsActive } from '../../members/record.ts'
+import { deviceIsActive, findDevice } from '../../members/record.ts'
 import { readLine } from '../others/applyLine.ts'
 import type { Author } from '../others/listView.ts'
 import { cachedTags } from '../others/pageTags.ts'
@@ -23,15 +23,34 @@ export type LateLine = {
   payload: ChangePayload & { kind: SyncedKind | 'rating' | 'version' }
 }
 
+/** The last of each stretch of lines that are judged alike: those between two pins. Begins with 0. */
+export function judgedUntil(chain: Chain, deviceId: string): number[] {
+  const pins = chain.map((record) => boundaryOf(record, deviceId)?.seq ?? 0)
+  return [...new Set([0, ...pins, Number.MAX_SAFE_INTEGER])].sort((a, b) => a - b)
+}
+
 /** Where these lines begin, each time that the computer lost the right. */
 export function lateFrom(chain: Chain, deviceId: string): number[] {
-  // All lines between two pins are judged alike.
-  const pins = chain.map((record) => boundaryOf(record, deviceId)?.seq ?? 0)
-  const ends = [...new Set([0, ...pins, Number.MAX_SAFE_INTEGER])].sort((a, b) => a - b)
+  const ends = judgedUntil(chain, deviceId)
   return ends.flatMap((seq, at) => {
     const wasLate = at > 1 && !mayEdit(chain, deviceId, ends[at - 1])
     return at > 0 && !wasLate && !mayEdit(chain, deviceId, seq) ? ends[at - 1] + 1 : []
   })
+}
+
+/** What has stood for so long isn't touched any more, nor is anybody asked about it. */
+const LONG_DAYS = 30
+const DAY_MS = 24 * 60 * 60 * 1000
+
+/** Whether the computer's last loss of rights in these member lists was that long ago. */
+export function isLongAgo(chain: Chain, deviceId: string, now: Date): boolean {
+  const rights = chain.map((record) => {
+    const listed = findDevice(record, deviceId)
+    if (!listed || !deviceIsActive(listed.member, listed.device)) return 0
+    return listed.member.role === 'reader' ? 1 : 2
+  })
+  const lostIn = chain.findLast((_, at) => at > 0 && rights[at] < rights[at - 1])
+  return lostIn !== undefined && Date.parse(lostIn.createdAt) < now.getTime() - LONG_DAYS * DAY_MS
 }
 
 /**

@@ -5,6 +5,7 @@ import { type ItemKey, resend, waitingRow } from '../../changes/items/outbox.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import { authorRole, boundaryOf } from '../../members/authority.ts'
 import { findDevice } from '../../members/record.ts'
+import { judgedUntil } from './lateLines.ts'
 
 /**
  * What this computer wrote before it heard of its new role, the others don't take, and may not even
@@ -23,9 +24,7 @@ export function refusedItems(ctx: PassContext): ItemKey[] {
   const { libraryId, chain, device } = ctx
   if (!firstAsReader(ctx)) return []
   const isByReader = (seq: number) => authorRole(chain, device.deviceId, seq) === 'reader'
-  // All lines between two pins are judged alike.
-  const pins = chain.map((record) => boundaryOf(record, device.deviceId)?.seq ?? 0)
-  const ends = [...new Set([0, ...pins, Number.MAX_SAFE_INTEGER])].sort((a, b) => a - b)
+  const ends = judgedUntil(chain, device.deviceId)
   const linesBetween = getDb().prepare(`
     SELECT DISTINCT kind, item_id AS id FROM sync_signed
     WHERE library_id = ? AND seq > ? AND seq <= ? AND kind IS NOT NULL`)
