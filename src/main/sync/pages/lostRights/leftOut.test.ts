@@ -7,6 +7,7 @@ import { pagePath } from '../../format/layout.ts'
 import { LocationError } from '../../host.ts'
 import { addMember, newPerson } from '../../members/testTeam.ts'
 import { listIssues } from '../../store/issues.ts'
+import { memory } from '../others/pageIndex.ts'
 import { folderChange, onRead, openTestFolder, TEAM } from '../testFolder.ts'
 
 test('words that a colleague had passed on before they heard of the removal are named once they go', async (t) => {
@@ -65,6 +66,30 @@ for (const [words, isMissed] of [
     assert.equal(await isTold(), true)
   })
 }
+
+test('of very much that came after a removal, a little at a time is named', async (t) => {
+  const { danPc, dan, sign, sync, written } = await openTestFolder(t)
+  createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+  await sync()
+  const { payload } = written()
+    .flatMap(({ lines }) => lines)
+    .at(-1)!
+  sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+  const names = ['one', 'two', 'three']
+  for (const name of names) {
+    // Packed, it is small.
+    const row = { ...payload.row, name, content: 'x'.repeat(100_000) }
+    danPc.add({ ...payload, id: name, row })
+  }
+  danPc.send()
+  t.mock.property(memory, 'maxBytes', 150_000)
+  await sync()
+  const leftOut = () => listIssues(TEAM).find(({ code }) => code === 'left-out')
+  const named = () => names.filter((name) => leftOut()?.message.includes(name))
+  assert.deepEqual(named(), ['one', 'two'])
+  await takeLeftOut(TEAM, leftOut()!.key, leftOut()!.detail!)
+  assert.deepEqual(named(), ['three'])
+})
 
 test('whoever takes in what the cloud has yet to bring is told to wait', async (t) => {
   const { danPc, dan, sign, sync } = await openTestFolder(t)

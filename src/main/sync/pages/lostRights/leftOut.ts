@@ -32,7 +32,7 @@ import { type Author, authorOf, type ListView } from '../others/listView.ts'
 import { memory } from '../others/pageIndex.ts'
 import { gapOf } from '../others/readState.ts'
 import { nameOfItem } from '../own/writeOutbox.ts'
-import { type LateLine, untakenLines } from './lateLines.ts'
+import { isLongAgo, type LateLine, untakenLines } from './lateLines.ts'
 
 type Seen = {
   /** How a computer's pages, and the items of which its late lines speak, were when they were looked at. */
@@ -45,9 +45,6 @@ type Seen = {
 /** In place of that: whoever was put out could write on, and would ask again and again. */
 const LEAVE_OUT = 'leave out'
 const MOST_ITEMS = 100
-/** Whoever only begins to approve, or has updated, isn't asked about older removals of which nothing was ever here. */
-const ASKED_DAYS = 30
-const DAY_MS = 24 * 60 * 60 * 1000
 const NAME_LENGTH = 60
 const seenSetting = (libraryId: string) => `internal:leftOut:${libraryId}`
 const readSeen = (libraryId: string) =>
@@ -79,7 +76,8 @@ export async function tellLeftOut(ctx: PassContext, view: ListView, files: reado
     // The person may have answered meanwhile.
     if (!found || isLeftOut(libraryId, deviceId)) continue
     const { left } = found
-    const isMissed = seen || !isLongAgo(ctx, author) || left.some(wasHere)
+    // Whoever only begins to approve, or has updated, isn't asked about what was never here.
+    const isMissed = seen || !isLongAgo(ctx.chain, deviceId, ctx.now()) || left.some(wasHere)
     const items = isMissed ? found.items : []
     const taken = seen?.taken ?? null
     // Some of what was taken in may have no place here any more.
@@ -103,11 +101,6 @@ function stateOf(libraryId: string, pages: readonly ListedFile[], items: readonl
       : readClock(db, libraryId, kind, id)?.ts,
   )
   return hashHex(Buffer.from([...tags, ...times].join()))
-}
-
-function isLongAgo({ chain, now }: PassContext, { member, device }: Author): boolean {
-  const { createdAt } = chain[(device.revokedIn ?? member.removedIn)! - 1]
-  return Date.parse(createdAt) < now().getTime() - ASKED_DAYS * DAY_MS
 }
 
 function wasHere({ payload }: LateLine): boolean {
@@ -138,7 +131,8 @@ export async function leftOutLines(
     if (ids.has(id) || asNews(ctx.libraryId, me, late)) {
       ids.add(id)
       left.push(late)
-      bytes += late.line.c.length
+      // Of what was packed, there may be a thousand times as much.
+      bytes += JSON.stringify(late.payload).length
     }
     if (++looked === memory.maxLines || bytes > memory.maxBytes) break
   }
