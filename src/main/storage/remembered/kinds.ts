@@ -150,6 +150,15 @@ export const REMEMBERED = {
    * of which nothing is known counts as such.
    */
   gone: { key: ['blockId'], columns: {}, outlivesFolder: 'unless moved away' },
+  /**
+   * A comment, an output or a file that doesn't count: it lies with its item, which went for the same reason, and can
+   * only be restored with that. Ends when somebody else brings the item back.
+   */
+  uncounted: {
+    key: ['id', 'kind'],
+    columns: { row_hash: 'ownerId' },
+    outlivesFolder: 'with its item',
+  },
 } as const satisfies Record<string, Kind>
 
 export type RememberedKind = keyof typeof REMEMBERED

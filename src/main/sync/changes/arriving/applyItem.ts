@@ -8,6 +8,7 @@ import { thisDeviceId } from '../../../storage/device.ts'
 import { UNREADABLE } from '../../../storage/encryption.ts'
 import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
+import { forget, recallAll } from '../../../storage/remembered/recall.ts'
 import { insertRow, updateRow } from '../../../storage/rows.ts'
 import { rememberedAuthor } from '../belongings/commentAuthors.ts'
 import { enqueueFirstRating, placeEarlyMarks } from '../belongings/marks.ts'
@@ -33,7 +34,7 @@ import { captureItem } from '../items/itemPayload.ts'
 import { KINDS, type Kind } from '../items/kinds.ts'
 import { waitingRow } from '../items/outbox.ts'
 import { hasParts, heldTimes, noteTimesTold, saveTimes } from '../items/partTimes.ts'
-import type { Applied, ChangeMeta, ItemPayload } from '../items/payload.ts'
+import type { Applied, ChangeMeta, ItemPayload, SyncedKind } from '../items/payload.ts'
 import { payloadHash } from '../items/payloadHash.ts'
 import { mayComeHere } from '../moved/collisions.ts'
 import { markMovedAway, noteBackHere, noteMove, wentAlong } from '../moved/movedAway.ts'
@@ -97,6 +98,7 @@ export function applyItem(
     if (here) keepUnsent(db, libraryId, kind, here, meta)
     if (!here || !wentAlong(db, libraryId, here, meta)) removeRow(db, libraryId, payload, here)
   } else if (op !== 'delete' || !isElsewhere) {
+    if (here?.deleted_at && op !== 'delete') removeUncounted(db, libraryId, payload.id)
     const change = merged ? withKept(payload, merged, here!) : payload
     if (!here || !isSame(db, change, here)) write(db, libraryId, change, meta, row)
     if (isWorthVersion(libraryId, payload, change, row)) captureVersion(db, payload, meta)
@@ -233,10 +235,22 @@ function storeAttachment({ id, row, attachments }: ItemPayload, before: Row | nu
   return writeAttachment(bytes, id, filename)
 }
 
+/** What counts of it has lines of its own. */
+function removeUncounted(db: DatabaseSync, libraryId: string, ownerId: string) {
+  for (const { key, ...held } of recallAll(db, libraryId, 'uncounted')) {
+    if (held.ownerId !== ownerId) continue
+    const [id, word] = key
+    const kind = word as SyncedKind
+    forget(db, libraryId, 'uncounted', key)
+    if (readClock(db, libraryId, kind, id) || waitingRow(db, libraryId, kind, id)) continue
+    removeRow(db, libraryId, { kind, id }, readItemRow(db, kind, id))
+  }
+}
+
 function removeRow(
   db: DatabaseSync,
   libraryId: string,
-  { kind, id }: ItemPayload,
+  { kind, id }: { kind: SyncedKind; id: string },
   here: Row | null,
 ) {
   if (!here) return

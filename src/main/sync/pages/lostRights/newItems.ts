@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { markDeleted, markPromptsDeleted } from '../../../library/itemState.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
-import { forgetItem } from '../../../storage/remembered/recall.ts'
+import { forgetItem, remember } from '../../../storage/remembered/recall.ts'
 import { inParts, type Steps } from '../../../storage/transactions.ts'
 import { applyPayload } from '../../changes/arriving/apply.ts'
 import { emptyDelete } from '../../changes/arriving/readPayload.ts'
@@ -43,9 +43,11 @@ export function* dropNewItems(
   if (left.size === 0) return
   if (me.member.role !== 'reader') yield* passOnNeeded(db, libraryId, left)
   for (const item of left.values()) {
+    const { kind, id } = item
+    const owner = isBelonging(kind) ? neededFor(db, item).find((owner) => left.has(owner)) : null
     // With their item, they can be restored.
-    const goesAlong = isBelonging(item.kind) && neededFor(db, item).some((owner) => left.has(owner))
-    if (!goesAlong) remove(db, libraryId, me, item, ts)
+    if (owner) remember(db, libraryId, 'uncounted', [id, kind], { ownerId: owner })
+    else remove(db, libraryId, me, item, ts)
     yield
   }
 }
