@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { adoptTeamLibrary } from '../../storage/libraries.ts'
 import { deleteSetting } from '../../storage/settingRows.ts'
 import type { DeviceKeys } from '../format/ids.ts'
 import { newPersonKeys } from '../format/keys.ts'
@@ -91,6 +92,21 @@ test('who lets a computer in may be a stranger once its keys work elsewhere', as
     nextVersion(other.lib, other.first, byPc(pc), ops).record,
   ])
   assert.equal(sharesKeys(false), false)
+  deleteSyncState('other', null)
+  assert.equal(sharesKeys(false), true)
+  // Nobody else is in this one, but it lies in a folder.
+  const songs = foundLibrary(laptop)
+  adoptTeamLibrary('songs', 'Songs', '/songs')
+  insertSyncRow('songs', songs.lib.libraryId, null)
+  saveChain('songs', [songs.first.record])
+  assert.equal(sharesKeys(false), false)
+  // What she has let in there is no stranger.
+  const withDesk = [attachPc(songs.lib, laptop, desk.pcs[0], pc)]
+  saveChain('songs', [
+    songs.first.record,
+    nextVersion(songs.lib, songs.first, byPc(pc), withDesk).record,
+  ])
+  assert.equal(sharesKeys(false), true)
 })
 
 test('a team isn’t somebody’s own because its list says so', async (t) => {

@@ -1,6 +1,7 @@
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { getLibrary } from '../../storage/libraries.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
-import type { MemberListRecord } from '../format/records.ts'
+import type { DeviceEntry, MemberListRecord } from '../format/records.ts'
 import { deviceIsActive, findDevice, type ListedDevice } from '../members/record.ts'
 import { isOwnLibrary, isSurelyTheirs, type Viewpoint, waysIn } from '../members/sharedKeys.ts'
 import { heldDeviceId } from './deviceKeys.ts'
@@ -67,14 +68,26 @@ function ownBeside(places: ReadonlyMap<string, Place>, { chain, device }: Place)
   if (home?.chain[0].libraryId === libraryId) return null
   const keys = heldPersonIds()
   if (!hasOthers(home)) {
-    return amongStrangers().has(libraryId) ? keys : keys.union(waysIn(chain, device))
+    const strangers = amongStrangers()
+    if (!strangers.has(libraryId)) return keys.union(waysIn(chain, device))
+    const own = [...places.values()].filter(
+      (place) => isAlwaysOwn(place) && !strangers.has(place.chain[0].libraryId),
+    )
+    return keys.union(new Set(own.flatMap(({ member }) => idsOf(member.devices))))
   }
   const { identity, formerIdentities, devices } = home.member
   const listed = [
     ...[identity, ...formerIdentities].map(({ personId }) => personId),
-    ...devices.map(({ deviceId }) => deviceId),
+    ...idsOf(devices),
   ]
   return keys.difference(keysFromTeams()).union(new Set(listed))
+}
+
+const idsOf = (devices: readonly DeviceEntry[]) => devices.map(({ deviceId }) => deviceId)
+
+/** Whoever else has owned it may have put others into the person's place. */
+function isAlwaysOwn({ chain, member }: Place): boolean {
+  return chain.every(({ primaryOwner }) => primaryOwner === member.memberId)
 }
 
 /** Whether the personal library can tell. Computers make keys, and so a list of it, also where it isn't synced. */
@@ -91,12 +104,13 @@ function amongStrangers(): ReadonlySet<string> {
   return new Set((readSetting(STRANGERS) ?? []) as string[])
 }
 
-/** The person came as somebody new, or with keys that their other computers use elsewhere. */
+/** The person came as somebody new, or with keys in use: for a folder of their own, or on their other computers. */
 export function noteJoined(syncId: string, isNew: boolean) {
   const keys = heldPersonIds()
-  const areInUse = [...findPlaces().values()].some(
-    (place) => hasOthers(place) && keys.has(place.member.identity.personId),
-  )
+  const areInUse = [...findPlaces()].some(([libraryId, place]) => {
+    const isOwnFolder = isOwnLibrary(place) && Boolean(getLibrary(libraryId)?.location)
+    return (isOwnFolder || hasOthers(place)) && keys.has(place.member.identity.personId)
+  })
   const others = [...amongStrangers()].filter((id) => id !== syncId)
   writeSetting(STRANGERS, isNew || areInUse ? [...others, syncId] : others)
 }
