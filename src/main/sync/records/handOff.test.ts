@@ -18,6 +18,7 @@ import {
   type TestPerson,
 } from '../members/testTeam.ts'
 import { onRead, openTestFolder } from '../pages/testFolder.ts'
+import { heldKeysMade } from '../store/newKeys.ts'
 import { heldPersonId, loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
 import { saveChain } from '../store/records.ts'
 import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
@@ -126,6 +127,8 @@ test('new keys come through somebody else’s library only from who is in none o
   deleteSyncState('own', null)
   await sync()
   assert.equal(heldPersonId(), personId)
+  // Of these and others that a further library brings, the newer ones count.
+  assert.notEqual(heldKeysMade(personId), null)
 })
 
 test('keys that another library brings meanwhile stay', async (t) => {

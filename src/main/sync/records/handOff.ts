@@ -29,6 +29,7 @@ import { heldDeviceId } from '../store/deviceKeys.ts'
 import {
   areNewerThanHeld,
   heldKeysMade,
+  keysFromTeams,
   newKeysToTell,
   noteKeysFromTeam,
   noteKeysMade,
@@ -168,7 +169,7 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
       savePersonKeys(person)
       const madeAt = keysMadeAt(ctx.chain.at(-1)!, member)
       if (!hasHome()) noteKeysFromTeam(person.personId)
-      else if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
+      if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
       if (held) noteReplaced(ctx, member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
     } finally {
@@ -189,6 +190,7 @@ function needsKeys(
   const { identity, formerIdentities } = member
   if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
   if (held === identity.personId || isFormerPerson(identity.personId)) return false
+  if (lib.personal && keysFromTeams().has(held)) return true
   const head = chain.at(-1)!
   // It may not have heard yet of those that replaced its own here.
   const areBothNew = heldKeysMade(held) !== null && keysMadeAt(head, member) !== null

@@ -27,6 +27,7 @@ import {
   areNewerThanHeld,
   forgetNewKeys,
   heldKeysMade,
+  keysFromTeams,
   newKeysToTell,
   noteNewKeys,
 } from '../store/newKeys.ts'
@@ -119,7 +120,7 @@ function areForgotten(ctx: PassContext, member: MemberEntry, held: string) {
   const { libraryId, chain } = ctx
   const made = heldKeysMade(held)
   const isTeller = made?.here || amApproving(ctx)
-  if (!made || !isTeller || newKeysToTell(libraryId)) return false
+  if (!made || !isTeller || newKeysToTell(libraryId) || keysFromTeams().has(held)) return false
   const known = keysMadeAt(chain.at(-1)!, member)
   return isFormerPerson(member.identity.personId) || (known !== null && known < made.madeAt)
 }
