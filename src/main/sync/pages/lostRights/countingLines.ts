@@ -11,7 +11,7 @@ import type { ListedFile } from '../../host.ts'
 import { inSlices } from '../../slices.ts'
 import { readAllowed } from '../others/applyLine.ts'
 import { type Author, authorOf, type ListView } from '../others/listView.ts'
-import { appliedCount, appliedState } from '../others/readState.ts'
+import { appliedCount } from '../others/readState.ts'
 import { isTaken, signedLines } from '../others/takenLines.ts'
 import { ownPage, ownPageNames } from '../own/ownPages.ts'
 import type { LateItem } from './lateItems.ts'
@@ -24,16 +24,16 @@ export function isBelonging(kind: string): kind is 'note' | 'expectedOutput' | '
   return ['note', 'expectedOutput', 'skillFile'].includes(kind)
 }
 
-/** Null while some of it can't be had. What is gone for good was said until `goneUntil`. */
+/** Null while some of it can't be had. Of what those in `gone` said, some is gone for good. */
 export async function countingLines(
   ctx: PassContext,
   view: ListView,
   files: readonly ListedFile[],
   items: readonly LateItem[],
-): Promise<{ lines: CountingLine[]; goneUntil: string | null } | null> {
+): Promise<{ lines: CountingLine[]; gone: Author[] } | null> {
   const lines: CountingLine[] = []
-  let goneUntil: string | null = null
-  if (items.length === 0) return { lines, goneUntil }
+  const gone: Author[] = []
+  if (items.length === 0) return { lines, gone }
   const isWanted = aboutAny(getDb(), items)
   const take = (author: Author, line: ChangeLine) => {
     const payload = readAllowed(ctx, view, line)
@@ -46,17 +46,18 @@ export async function countingLines(
       continue
     }
     let taken = 0
+    let isHeldUp = false
     for await (const signed of signedLines(ctx, author, files)) {
+      if (!signed) isHeldUp = true
       if (!signed || !isTaken(ctx, signed.line)) continue
       taken++
       take(author, signed.line)
     }
     if (taken === appliedCount(ctx.libraryId, deviceId)) continue
-    if (!isGoneForGood(ctx, author, files)) return null
-    const last = appliedState(ctx.libraryId, deviceId).lastTs ?? ''
-    if (goneUntil === null || last > goneUntil) goneUntil = last
+    if (isHeldUp || !isGoneForGood(ctx, author, files)) return null
+    gone.push(author)
   }
-  return { lines, goneUntil }
+  return { lines, gone }
 }
 
 async function forOwnLines({ libraryId }: PassContext, take: (line: ChangeLine) => void) {

@@ -181,8 +181,57 @@ for (const [what, days, isHeard, text] of [
     if (!isHeard) updateSyncRow(TEAM, { head_version: version - 1 })
     await sync()
     assert.equal(getBlocks(TEAM)[0].content, text)
+    sign([{ type: 'remove-member', memberId }])
+    await sync()
+    assert.equal(getBlocks(TEAM)[0].content, text)
   })
 }
+
+test('a removal is settled a month later where the folder has lost some of the removed one’s lines', async (t) => {
+  let passed = 0
+  const later = () => new Date(Date.now() + passed * 24 * 60 * 60 * 1000)
+  const { danPc, sync, last, removeDan } = await openTeam(t, later)
+  danPc.add(last('folder'))
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.send()
+  await sync()
+  removeDan()
+  danPc.send('9031-01-01-0001', danPc.lines.slice(0, 1))
+  await sync()
+  assert.equal(getBlocks(TEAM)[0].content, 'Dan’s')
+  passed = 31
+  danPc.send('9031-01-02-0001', [])
+  await sync()
+  assert.equal(getBlocks(TEAM)[0].content, 'first')
+})
+
+test('what somebody wrote who left before stays, also where the folder has lost it', async (t) => {
+  const { danPc, otherPc, lib, root, sync, last, sign, removeDan } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const gusPc = otherPc(gus.pcs[0])
+  gusPc.add(last('folder'))
+  gusPc.send('9031-01-01-0001')
+  const change = rewritten({ content: 'Gus’s' })(last('block'))
+  const { ts } = gusPc.add(change).h
+  gusPc.send('9031-01-02-0001', gusPc.lines.slice(1))
+  await sync()
+  sign([{ type: 'remove-member', memberId: gus.memberId }])
+  const tagged = rewritten({ tags: '["Dan’s"]' })(change)
+  danPc.add({
+    ...tagged,
+    changedAt: { others: ts, tags: new Date().toISOString() },
+    changedFrom: { tags: ts },
+  })
+  danPc.send()
+  await sync()
+  assert.deepEqual(getBlocks(TEAM)[0].tags, ['Dan’s'])
+  rmSync(join(root, pagePath(gusPc.keys.deviceId, '9031-01-02-0001')))
+  removeDan()
+  await sync()
+  const [{ content, tags }] = getBlocks(TEAM)
+  assert.deepEqual([content, tags], ['Gus’s', []])
+})
 
 test('what is edited while a removal is settled doesn’t keep the removed one’s text', async (t) => {
   const { danPc, root, sync, last, removeDan, block } = await openTeam(t)

@@ -8,29 +8,32 @@ import type { DatabaseSync } from 'node:sqlite'
 import { ITEM_TABLES } from '../../../library/itemState.ts'
 import { getLibrary } from '../../../storage/libraries.ts'
 import { MANY_ITEMS, writeWhole } from '../../../storage/longTransaction.ts'
+import { readClock } from '../../../storage/remembered/clocks.ts'
+import type { PartTime } from '../../../storage/remembered/partTimes.ts'
 import { forget, forgetItem } from '../../../storage/remembered/recall.ts'
 import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
 import { type Steps, stepsWithoutSyncCapture } from '../../../storage/transactions.ts'
 import { readItemRow } from '../../changes/items/columns.ts'
 import { waitingRow } from '../../changes/items/outbox.ts'
+import { hasParts, heldTimes, saveTimes } from '../../changes/items/partTimes.ts'
 import type { PassContext } from '../../folder/passContext.ts'
+import { ZERO64 } from '../../format/layout.ts'
 import { sHash } from '../../format/pages.ts'
 import { versionHash } from '../../format/records.ts'
 import type { ListedFile } from '../../host.ts'
-import { authorRole, boundaryFor } from '../../members/authority.ts'
+import { boundaryFor } from '../../members/authority.ts'
 import { clearIssuesExcept, listIssues } from '../../store/issues.ts'
+import { loadSeenRecords } from '../../store/records.ts'
 import { applyLine } from '../others/applyLine.ts'
-import { type Author, authorOf, type ListView } from '../others/listView.ts'
+import type { Author, ListView } from '../others/listView.ts'
+import { appliedState } from '../others/readState.ts'
 import { refuseLive } from '../others/refusedLines.ts'
 import { isInNewPlace } from '../own/sendForDeparted.ts'
 import { asOldest, type CarriedPart, carriedOf, sendAsBefore } from './carriedParts.ts'
 import { aboutAny, type CountingLine, countingLines, isBelonging } from './countingLines.ts'
 import { findLate, type Late, type LateItem } from './lateItems.ts'
-import { isLongAgo, type LateLine, lateFrom } from './lateLines.ts'
+import { isLongAgo, type LateLine } from './lateLines.ts'
 import { dropNewItems } from './newItems.ts'
-
-/** All of `losses`, somebody's of their rights, are settled; under the member list `list`, there are no others. */
-type Settled = { list: string; losses: string[] }
 
 /** By library: the member list and the files with which something was missing. */
 const triedWith = new Map<string, string>()
@@ -43,52 +46,52 @@ export async function dropLateChanges(
 ) {
   const { libraryId } = ctx
   const setting = `internal:lateChanges:${libraryId}`
-  const settled = readSetting(setting) as Settled | null
   const list = versionHash(view.head)
-  if (settled?.list === list) return
+  if (readSetting(setting) === list) return
   // First, what others wrote in the old folder has to be in the new one.
   if (view.me.member.role !== 'reader' && isInNewPlace(libraryId)) return
   const state = [list, ...files.map(({ path, tag }) => `${path} ${tag}`)].join()
   if (triedWith.get(libraryId) === state) return
 
   const began = new Date().toISOString()
-  const losses = lossesIn(ctx, view)
-  // An update takes back nothing that has stood for long, unless this computer hears of the loss only now.
-  const heard = ctx.chain.slice(0, ctx.row.head_version)
-  const due = losses.filter(({ name, author }) =>
-    settled ? !settled.losses.includes(name) : !isLongAgo(heard, author.device.deviceId, ctx.now()),
-  )
-  const authors = due.map(({ author }) => author)
-  const late = await findLate(ctx, authors, files)
+  const late = await findLate(ctx, view, settledChain(ctx, setting), files)
   const counting = late && (await countingLines(ctx, view, files, late.items))
   // Until all that was read lies in the folder again, everything stays as it is.
   if (!counting) {
     triedWith.set(libraryId, state)
     return
   }
-  const names = losses.map(({ name }) => name)
   function* steps(db: DatabaseSync): Steps<void> {
     // It may have been taken off this computer meanwhile.
     if (!getLibrary(libraryId)) return
     const items = yield* withoutWaiting(db, ctx, view, late!.items, began)
     if (!items) return
     yield* readAnew(db, ctx, view, { lines: late!.lines, items }, counting!)
-    writeSetting(setting, { list, losses: names } satisfies Settled)
+    writeSetting(setting, list)
   }
   const isLong = late!.lines.length + counting.lines.length >= MANY_ITEMS
   await writeWhole(isLong, (db) => stepsWithoutSyncCapture(db, steps(db)))
 }
 
-/** Whoever could only read may still give stars: to be removed is another loss. */
-function lossesIn({ chain, device }: PassContext, view: ListView) {
-  return view.head.members
-    .flatMap(({ devices }) => devices)
-    .flatMap(({ deviceId }): { name: string; author: Author }[] => {
-      const starts = lateFrom(chain, deviceId)
-      if (starts.length === 0 || deviceId === device.deviceId) return []
-      const role = authorRole(chain, deviceId, Number.MAX_SAFE_INTEGER) ?? 'out'
-      return [{ name: `${deviceId}:${starts}:${role}`, author: authorOf(view, deviceId)! }]
-    })
+/**
+ * The member list as far as everything is settled under it. An update takes back nothing that has stood for long, unless
+ * this computer hears of the loss only now: so it begins with what was heard long ago.
+ */
+function settledChain({ libraryId, chain, row, now }: PassContext, setting: string) {
+  const settled = readSetting(setting)
+  if (typeof settled !== 'string') {
+    const heard = chain.slice(0, row.head_version)
+    const known = heard.slice(0, heard.findLastIndex((record) => isLongAgo(record, now())) + 1)
+    // If this pass can't settle it, the next one has heard of everything.
+    writeSetting(setting, known.length > 0 ? versionHash(known.at(-1)!) : ZERO64)
+    return known
+  }
+  const hashes = chain.map(versionHash)
+  const seen = loadSeenRecords(libraryId)
+  let hash: string | undefined = settled
+  // Another version may count in its place by now.
+  while (hash && !hashes.includes(hash)) hash = seen.get(hash)?.prev
+  return hash ? chain.slice(0, hashes.indexOf(hash) + 1) : []
 }
 
 /**
@@ -119,7 +122,7 @@ function* readAnew(
   ctx: PassContext,
   view: ListView,
   late: Late,
-  counting: { lines: readonly CountingLine[]; goneUntil: string | null },
+  counting: { lines: readonly CountingLine[]; gone: readonly Author[] },
 ): Steps<void> {
   const { libraryId } = ctx
   const { items } = late
@@ -130,7 +133,7 @@ function* readAnew(
   const told = new Set(listIssues(libraryId).map(({ key }) => key))
   const isWanted = aboutAny(db, items)
   for (const item of items) {
-    forgetChanges(db, libraryId, item)
+    forgetChanges(db, libraryId, item, counting.gone)
     yield
   }
   const lines: CountingLine[] = []
@@ -156,7 +159,10 @@ function* readAnew(
     sendAsBefore(db, libraryId, part)
     yield
   }
-  yield* dropNewItems(db, libraryId, view.me, items, counting.goneUntil)
+  const lastTimes = counting.gone.map(
+    ({ device }) => appliedState(libraryId, device.deviceId).lastTs ?? '',
+  )
+  yield* dropNewItems(db, libraryId, view.me, items, lastTimes.sort().at(-1) ?? null)
   // Whoever's words were replaced long ago has heard of it then.
   clearIssuesExcept(libraryId, 'words-replaced', told)
 }
@@ -168,8 +174,13 @@ function keepIfAllowedAgain(ctx: PassContext, view: ListView, { author, line, pa
   refuseLive(ctx, view, author, { seq, hash: sHash(line.s), path })
 }
 
-/** As if this computer had never heard of them. */
-function forgetChanges(db: DatabaseSync, libraryId: string, { kind, id, memberId }: LateItem) {
+/** As if this computer had never heard of them, but for what only lines said that are gone. */
+function forgetChanges(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id, memberId }: LateItem,
+  gone: readonly Author[],
+) {
   if (kind === 'rating') {
     for (const table of ['item_ratings', 'sync_early_ratings']) {
       db.prepare(
@@ -178,7 +189,17 @@ function forgetChanges(db: DatabaseSync, libraryId: string, { kind, id, memberId
     }
     return forget(db, libraryId, 'rating', [id, memberId])
   }
+  const others = gone.filter(({ member }) => member.memberId !== memberId)
+  const isOthers = (time: Pick<PartTime, 'deviceId'> | null) =>
+    others.some(({ device }) => device.deviceId === time?.deviceId)
+  if (!hasParts(kind) && isOthers(readClock(db, libraryId, kind, id))) return
+  const times = others.length > 0 && hasParts(kind) ? [...heldTimes(db, libraryId, kind, id)] : []
   forgetItem(db, libraryId, id)
+  if (times.some(([, time]) => isOthers(time))) {
+    const unheard = { ts: '', deviceId: '', from: null, isNew: false }
+    const left = times.map(([part, time]) => [part, isOthers(time) ? time : unheard] as const)
+    saveTimes(db, libraryId, id, new Map(left))
+  }
   if (kind !== 'block' && kind !== 'prompt') return
   // Were it deleted still, its first line would seem to bring it back.
   db.prepare(`

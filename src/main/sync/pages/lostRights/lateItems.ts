@@ -8,37 +8,41 @@ import { hasParts, heldTimes } from '../../changes/items/partTimes.ts'
 import type { SyncedKind } from '../../changes/items/payload.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import type { ListedFile } from '../../host.ts'
-import type { Author } from '../others/listView.ts'
+import { authorOf, type ListView } from '../others/listView.ts'
 import { appliedState } from '../others/readState.ts'
-import { type LateLine, lateFrom, takenLateLines } from './lateLines.ts'
+import { type LateLine, rightsLost, takenLateLines } from './lateLines.ts'
 
 /** Of stars, `memberId` gave them. */
 export type LateItem = { kind: SyncedKind | 'rating'; id: string; memberId: string }
 
 export type Late = { lines: LateLine[]; items: LateItem[] }
 
-/** Null while some of the lines can't be had. */
+/** What counted under `known`, an earlier state of the member list. Null while some of the lines can't be had. */
 export async function findLate(
   ctx: PassContext,
-  authors: readonly Author[],
+  view: ListView,
+  known: PassContext['chain'],
   files: readonly ListedFile[],
 ): Promise<Late | null> {
   const { libraryId, chain } = ctx
   const lines: LateLine[] = []
   const items = new Map<string, LateItem>()
   const add = (item: LateItem) => items.set(Object.values(item).join(), item)
-  for (const author of authors) {
-    const { deviceId } = author.device
+  for (const { deviceId } of view.head.members.flatMap(({ devices }) => devices)) {
+    if (deviceId === ctx.device.deviceId) continue
+    const lost = rightsLost(known, chain, deviceId, appliedState(libraryId, deviceId).lastSeq)
+    if (lost.length === 0) continue
+    const author = authorOf(view, deviceId)!
     const { memberId } = author.member
-    if (appliedState(libraryId, deviceId).lastSeq < lateFrom(chain, deviceId)[0]) continue
-    const taken = await takenLateLines(ctx, author, files)
+    const taken = await takenLateLines(ctx, author, known, files)
     if (!taken) return null
     for (const line of taken.late) {
       const { kind, id } = line.payload
       lines.push(line)
       if (kind !== 'version') add({ kind, id, memberId })
     }
-    const others = taken.areAll ? [] : lastChangedBy(libraryId, deviceId)
+    const others =
+      taken.areAll || !lost.includes('upsert') ? [] : lastChangedBy(libraryId, deviceId)
     for (const item of others) add({ ...item, memberId })
   }
   return { lines, items: [...items.values()] }

@@ -32,7 +32,7 @@ import { type Author, authorOf, type ListView } from '../others/listView.ts'
 import { memory } from '../others/pageIndex.ts'
 import { gapOf } from '../others/readState.ts'
 import { nameOfItem } from '../own/writeOutbox.ts'
-import { isLongAgo, type LateLine, untakenLines } from './lateLines.ts'
+import { type LateLine, leftLongAgo, untakenLines } from './lateLines.ts'
 
 type Seen = {
   /** How a computer's pages, and the items of which its late lines speak, were when they were looked at. */
@@ -77,7 +77,7 @@ export async function tellLeftOut(ctx: PassContext, view: ListView, files: reado
     if (!found || isLeftOut(libraryId, deviceId)) continue
     const { left } = found
     // Whoever only begins to approve, or has updated, isn't asked about what was never here.
-    const isMissed = seen || !isLongAgo(ctx.chain, deviceId, ctx.now()) || left.some(wasHere)
+    const isMissed = seen || !leftLongAgo(ctx, author) || left.some(wasHere)
     const items = isMissed ? found.items : []
     const taken = seen?.taken ?? null
     // Some of what was taken in may have no place here any more.
