@@ -37,3 +37,26 @@ test('a folder twelve deep can be read in the sidebar and above a list, and left
   await page.getByText('…', { exact: true }).click()
   await active.getByText('Folder number 7', { exact: true }).waitFor()
 })
+
+test('a folder is dragged to one far below, past where its own row is still drawn', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare({ request }) {
+      for (let index = 100; index < 180; index++) {
+        const folder = { name: `Folder ${index}`, parentId: null }
+        await request('renderer', 'POST', '/folders', folder)
+      }
+    },
+  })
+  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
+  const folder = (name: string) => sidebar.getByRole('button', { name, exact: true })
+  const { x, y } = (await folder('Folder 100').boundingBox())!
+  const links = (await folder('Variables').boundingBox())!
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 5, links.y - 15, { steps: 3 })
+  await folder('Folder 179').waitFor()
+  await folder('Folder 100').waitFor({ state: 'detached' })
+  await folder('Folder 179').hover()
+  await page.mouse.up()
+  await folder('Expand Folder 179').waitFor()
+})

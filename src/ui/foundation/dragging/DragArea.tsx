@@ -73,10 +73,12 @@ export function DragArea<Dragged>({
   useLayoutEffect(() => {
     if (!source || dragged === undefined) return
     source.setAttribute('data-dragging', '')
-    document.body.setAttribute('data-drag-under-way', '')
+    // For the sidebar beside it. The source itself may be scrolled away, and no longer be there.
+    const screen = source.closest('main')
+    screen?.setAttribute('data-drag-under-way', '')
     return () => {
       source.removeAttribute('data-dragging')
-      document.body.removeAttribute('data-drag-under-way')
+      screen?.removeAttribute('data-drag-under-way')
       mark(dragged, null)
     }
   }, [source, dragged])

@@ -7,7 +7,7 @@ const SPEED = 1.2
 /** Scrolls what lies at a point near its upper or lower edge; gives whether it has moved. */
 export function scrollAtEdge(x: number, y: number): boolean {
   const element = document.elementFromPoint(x, y)
-  const scroller = element instanceof HTMLElement && findScroller(element)
+  const scroller = element && findScroller(element)
   if (!scroller) return false
   const { top, bottom } = scroller.getBoundingClientRect()
   const before = scroller.scrollTop

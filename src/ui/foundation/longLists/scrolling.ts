@@ -13,7 +13,7 @@ export function scrollIntoScroller(element: HTMLElement) {
 
 /** The nearest element around this one that scrolls up and down. */
 export function findScroller(
-  element: HTMLElement,
+  element: Element,
   accepts: (scroller: HTMLElement) => boolean = () => true,
 ): HTMLElement | null {
   let around = element.parentElement
