@@ -93,7 +93,8 @@ test('a tag beside a document shows all that has it, and "Back" the list that wa
   const { page } = await openApp(t, {
     async prepare({ request }) {
       const about = { description: '', tags: ['mail'], saveMode: 'static', staticText: 'Text' }
-      for (const more of [{ name: 'Manual', format: 'markdown' }, { name: 'Reply' }]) {
+      const manual = { name: 'Manual', format: 'markdown', tags: ['mail', 'old'] }
+      for (const more of [manual, { name: 'Reply' }]) {
         const { status } = await request('renderer', 'POST', '/prompts', { ...about, ...more })
         assert.equal(status, 201)
       }
@@ -139,6 +140,19 @@ test('a tag beside a document shows all that has it, and "Back" the list that wa
   await link(page, 'Back').click()
   await main.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
   await areOn(true, false)
+
+  // But not a tag that has gone since: it would leave nothing to see.
+  await link(page, 'old').click()
+  await item('Reply').waitFor({ state: 'detached' })
+  await item('Edit document').click()
+  await link(page, 'mail').click()
+  await main.getByRole('heading', { name: 'Explorer', level: 1 }).waitFor()
+  await link(page, 'Delete tag old').click()
+  await page.getByRole('button', { name: 'Delete Permanently' }).click()
+  await link(page, 'old').waitFor({ state: 'detached' })
+  await link(page, 'Back').click()
+  await main.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  await item('Reply').waitFor()
 })
 
 test('"Clear filters" in a folder leaves nothing that narrows the list', async (t) => {

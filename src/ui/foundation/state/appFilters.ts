@@ -84,10 +84,10 @@ export function leaveGoneFolder(
  */
 export function leaveGoneTags(
   active: ReadonlySet<string>,
-  lastTags: readonly string[],
+  formerTags: readonly string[],
   tags: readonly string[],
 ): ReadonlySet<string> {
-  const gone = [...active].filter((tag) => hasTag(lastTags, tag) && !hasTag(tags, tag))
+  const gone = [...active].filter((tag) => hasTag(formerTags, tag) && !hasTag(tags, tag))
   return gone.length > 0 ? active.difference(new Set(gone)) : active
 }
 

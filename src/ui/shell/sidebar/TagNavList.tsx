@@ -26,16 +26,16 @@ export function TagNavList({ pick }: { pick: PickFilter }) {
   return tags.length > 0 && <TagList tags={tags} pick={pick} />
 }
 
-/** Where a tag has gone, nobody could tell why the lists are empty. */
+/** Where a tag has gone, nobody could tell why the lists are empty. "Back" may bring one, too. */
 function useGoneTags(tags: readonly string[]) {
   const { activeTags, changeFilters } = useAppFilters()
-  const lastTags = useRef(tags)
-  const leaveGone = useEffectEvent((tags: readonly string[]) => {
-    const kept = leaveGoneTags(activeTags, lastTags.current, tags)
-    lastTags.current = tags
-    if (kept !== activeTags) changeFilters({ activeTags: kept })
+  const everListed = useRef(tags)
+  const leaveGone = useEffectEvent((active: ReadonlySet<string>, tags: readonly string[]) => {
+    const kept = leaveGoneTags(active, everListed.current, tags)
+    everListed.current = [...new Set([...everListed.current, ...tags])]
+    if (kept !== active) changeFilters({ activeTags: kept })
   })
-  useEffect(() => leaveGone(tags), [tags])
+  useEffect(() => leaveGone(activeTags, tags), [activeTags, tags])
 }
 
 interface TagListProps {
