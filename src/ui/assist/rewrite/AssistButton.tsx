@@ -108,7 +108,7 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
     if (suggestion) {
       event.preventDefault()
       run(suggestion.instruction)
-    } else if (target === runButton.current && /^\p{L}$/u.test(event.key)) {
+    } else if (target === runButton.current && /^\S$/u.test(event.key)) {
       // Whoever writes at once means the field, and the next space would press the button.
       field.current?.focus()
     }
