@@ -9,7 +9,7 @@ export const QUIET_AT_END =
   'opacity-0 group-hover/entry:opacity-100 group-focus-visible/entry:opacity-100 has-focus-visible:opacity-100 pointer-coarse:opacity-100'
 
 /** Buttons that leave their room to the name beside them until they show. */
-export const QUIET_BUTTONS = `flex w-0 overflow-hidden group-hover/entry:w-auto group-focus-visible/entry:w-auto group-has-focus-visible/entry:w-auto group-has-focus-visible/entry:overflow-visible pointer-coarse:w-auto ${QUIET}`
+export const QUIET_BUTTONS = `flex w-0 shrink-0 overflow-hidden group-hover/entry:w-auto group-focus-visible/entry:w-auto group-has-focus-visible/entry:w-auto group-has-focus-visible/entry:overflow-visible pointer-coarse:w-auto ${QUIET}`
 
 /** A check box also shows while anything in the list is selected. */
 export const QUIET_CHECKBOX = `${QUIET} aria-checked:opacity-100 in-data-selecting:opacity-100`
