@@ -159,7 +159,7 @@ function FilterChip(props: { label: string; onRemove: () => void; children?: Rea
   return (
     <Badge variant="outline">
       {props.children}
-      <span dir="auto" className="truncate text-text">
+      <span dir="auto" title={props.label} className="truncate text-text">
         {props.label}
       </span>
       <button

@@ -83,13 +83,16 @@ const NAMES = '[data-for-row], :is(h1, h2, h3):not(.markdown-text *)'
 /** Wider, it would lie over too much else. */
 const WIDEST = 640
 
-/** In two columns under its name, or lower and wider where names stand close above each other. */
+/**
+ * In two columns under its name, or lower and wider where names stand close above each other. The last resort
+ * is narrow, beside them.
+ */
 function placeHint(hint: HTMLElement, name: HTMLElement) {
   const others = [...document.querySelectorAll<HTMLElement>(NAMES)]
     .filter((other) => !other.contains(name) && isInSight(other))
     .map((other) => other.getBoundingClientRect())
   const room = { width: window.innerWidth, height: window.innerHeight }
-  for (const columns of [2, 3, 4, 5]) {
+  for (const columns of [2, 3, 4, 5, 1]) {
     hint.style.gridTemplateColumns = `repeat(${columns}, auto)`
     ;(hint.firstElementChild as HTMLElement).style.gridColumn = columns === 2 ? 'span 2' : ''
     const size = { width: hint.offsetWidth, height: hint.offsetHeight }

@@ -20,7 +20,7 @@ export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
   const label = entryLocationLabel(entry, folders, true)
   if (isHere)
     return (
-      <span dir="auto" className={cn('max-w-full truncate', className)}>
+      <span dir="auto" title={label} className={cn('max-w-full truncate', className)}>
         {label}
       </span>
     )
@@ -28,6 +28,7 @@ export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
     <button
       dir="auto"
       type="button"
+      title={label}
       tabIndex={tabIndex}
       onClick={() => acts.current.onLocationClick(entry.folderId)}
       className={cn('max-w-full truncate rounded-chip hover:text-text hover:underline', className)}
