@@ -21,7 +21,8 @@ export function BulkActionBar({
   return (
     <section
       aria-label="Selection"
-      className="flex max-w-full flex-wrap items-center gap-1 rounded-card border bg-raised py-1 pr-1 pl-3.5 shadow-menu"
+      // In a narrow list, the words do without icons before a second line is begun.
+      className="flex max-w-full flex-wrap items-center gap-1 rounded-card border bg-raised py-1 pr-1 pl-3.5 shadow-menu @max-[440px]:[&_svg]:hidden"
     >
       <span className="mr-2 font-strong">{count} selected</span>
       {actions.map(({ label, icon: Icon, onSelect, disabled, title }) => (

@@ -1,6 +1,7 @@
 import { FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
 import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
@@ -28,10 +29,14 @@ interface ListToolbarProps {
 export function ListToolbar({ list, count, extraContent }: ListToolbarProps) {
   const isBeginning = list.awaitedCount !== undefined
   return (
-    // Search and sorting give up room before a second line is begun.
+    // Search and sorting give up room before a second line is begun. Then the search has one to itself.
     <div className="flex flex-wrap items-center gap-2">
-      <ListSearch {...list} found={isBeginning ? null : count} className="max-w-55 grow basis-25" />
-      <div inert={isBeginning} className="contents">
+      <ListSearch
+        {...list}
+        found={isBeginning ? null : count}
+        className={cn('max-w-55 grow', list.query ? 'basis-34' : 'basis-21')}
+      />
+      <div inert={isBeginning} className="flex grow flex-wrap items-center gap-x-1 gap-y-2">
         <Segments
           label="View"
           segments={VIEW_SEGMENTS}
@@ -54,7 +59,7 @@ export function ListToolbar({ list, count, extraContent }: ListToolbarProps) {
 
 function SortControls({ list }: { list: ArtifactListState }) {
   return (
-    <div className="flex max-w-49 min-w-0 grow basis-30 items-center gap-1">
+    <div className="flex w-27 max-w-49 grow items-center gap-1">
       <OptionSelect
         aria-label="Sort by"
         className="h-8"
