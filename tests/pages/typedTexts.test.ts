@@ -142,6 +142,24 @@ test('what was typed when the program was killed comes back, until it is saved',
   await app.page().getByText('Yes.', { exact: true }).waitFor()
 })
 
+test('a list of values that comes back goes on in a row of its own', async (t) => {
+  const app = await openMortalApp(t)
+  await button(app.page(), 'Variables').click()
+  await button(app.page(), 'New variable').first().click()
+  await field(app.page(), 'Name').fill('tone')
+  await app.page().getByLabel('Ask me each time').click()
+  await app.page().getByLabel('Choose from a list').click()
+  await field(app.page(), 'List value 1').fill('calm')
+  await app.untilKept('calm')
+  const page = await app.killAndStart()
+  await bringBack(page).click()
+  await button(page, 'Add value').click()
+  await page.keyboard.type('brief')
+  await page.keyboard.press('Control+s')
+  await app.untilKept()
+  assert.deepEqual((await app.items<Variable>('variables'))[0]?.choices, ['calm', 'brief'])
+})
+
 test('a form inside another comes back after it', async (t) => {
   const app = await openMortalApp(t, addTone)
   let page = app.page()

@@ -10,11 +10,8 @@ export interface ChoiceRow {
   label: string
 }
 
-let rowsMade = 0
-
 export function newChoiceRow(text = '', label = ''): ChoiceRow {
-  rowsMade += 1
-  return { key: `choice-${rowsMade}`, text, label }
+  return { key: crypto.randomUUID(), text, label }
 }
 
 export function choiceRowsFrom({ choices, choiceLabels }: ChoiceList): ChoiceRow[] {
