@@ -126,11 +126,19 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await reset.click()
   await page.getByText('Reset to the built-in text.').waitFor()
   assert.notEqual(await text.inputValue(), 'Half typed')
-  await text.press('x')
-  await page.getByRole('button', { name: 'Undo' }).click()
+  await text.fill('Typed since')
+  const undo = page.getByRole('button', { name: 'Undo' })
+  await undo.click()
   await page.getByText('Your text is back.').waitFor()
   assert.equal(await text.inputValue(), 'Half typed')
-  await page.getByRole('button', { name: 'Cancel', exact: true }).first().click()
+  const cancel = page.getByRole('button', { name: 'Cancel', exact: true }).first()
+  await cancel.click()
+  // What is stored stays so, and each text that was typed comes back.
+  for (const typed of ['Half typed', 'Typed since', 'Half typed']) {
+    await undo.click()
+    assert.equal(await text.inputValue(), typed)
+  }
+  await cancel.click()
   assert.equal(await text.inputValue(), 'Our own words on all roles.')
 
   await page.getByRole('button', { name: "Preview what's sent" }).click()

@@ -28,7 +28,7 @@ interface InstructionEditorProps {
 /** The text of one instruction. */
 export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   const id = useId()
-  const { typed, type, isBusy, message, store, storeBeside, reset, undo } = useTextSave<
+  const { typed, type, isBusy, message, cancel, store, storeBeside, reset, undo } = useTextSave<
     AiInstructionEntry,
     string
   >(entry, async (next) => {
@@ -39,7 +39,6 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   const text = typed ?? entry.text
   const [showsChanges, setShowsChanges] = useState(false)
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
-  const setText = (text: string) => type(text === entry.text ? null : text)
   const { noteFocus } = useLeaveGuard(text !== entry.text, UNSAVED_INSTRUCTION)
 
   return (
@@ -85,7 +84,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
         aria-label={`${builtIn.label} text`}
         spellCheck={false}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={({ target: { value } }) => type(value === entry.text ? null : value)}
         className="mt-3 min-h-80 resize-y font-mono text-small focus:shadow-none"
       />
       <p className="mt-2 text-caption text-text-3">
@@ -101,7 +100,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
         undo={undo}
         saveLook="default"
         onSave={() => store({ ...entry, text }, 'Saved.')}
-        onCancel={() => setText(entry.text)}
+        onCancel={cancel}
         onReset={() => reset(resetAiInstruction(entry), 'Reset to the built-in text.')}
         className="mt-2.5"
       />

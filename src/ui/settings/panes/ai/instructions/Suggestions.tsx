@@ -55,7 +55,7 @@ interface SuggestionEditorProps {
 function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProps) {
   const id = useId()
   const stored = { label: suggestion.label, instruction: suggestion.instruction }
-  const { typed, type, isBusy, message, store, storeBeside, reset, undo } = useTextSave<
+  const { typed, type, isBusy, message, cancel, store, storeBeside, reset, undo } = useTextSave<
     AiSuggestion,
     typeof stored
   >(suggestion, onSave)
@@ -126,7 +126,7 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
           message={message}
           undo={undo}
           onSave={() => store({ ...suggestion, label, instruction }, 'Saved.')}
-          onCancel={() => type(null)}
+          onCancel={cancel}
           onReset={() => reset(resetAiSuggestion(suggestion), 'Reset to the built-in suggestion.')}
         />
       </div>

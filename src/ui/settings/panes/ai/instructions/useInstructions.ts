@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import { useRowRequest } from '../../../../foundation/settings/useRowRequest.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
+import { useLatestCallback } from '../../../../foundation/useLatestCallback.ts'
 
 /** Stores the set with one thing changed, and says so; false when that failed. */
 export type SaveInstructions = (
@@ -45,22 +46,28 @@ export function useTextSave<Stored, Typed>(
       setUndo(() => undo)
       return said
     })
+  function type(next: Typed | null) {
+    setTyped(next)
+    // A problem stays in sight: it is perhaps just being mended.
+    if (message?.kind === 'ok') say()
+  }
+  /** What is typed by then comes back with `undo`, and after it what that did `before`. */
+  const replace = useLatestCallback((next: Typed | null, before: typeof undo) => {
+    type(next)
+    setUndo(() => (typed === null ? before : () => replace(typed, before)))
+  })
   const bringBack = () =>
     run(async () => {
       await onSave(stored)
-      setTyped(typed)
-      setUndo(null)
+      replace(typed, null)
       return 'Your text is back.'
     })
   return {
     typed,
     isBusy: running,
     message,
-    type(next: Typed | null) {
-      setTyped(next)
-      // A problem stays in sight: it is perhaps just being mended.
-      if (message?.kind === 'ok') say()
-    },
+    type,
+    cancel: () => replace(null, undo),
     store,
     /** What is typed stays so. */
     storeBeside: (next: Stored, said: string) => run(() => onSave(next).then(() => said)),
