@@ -65,7 +65,10 @@ export function FolderTile({
         <span className="flex min-w-0 font-medium text-text">
           <RowName name={folder.name} />
         </span>
-        {isShared && <LibraryBadge name={libraryName(folder.libraryId)} />}
+        {isShared && (
+          // It leaves the name its room, down to its icon.
+          <LibraryBadge name={libraryName(folder.libraryId)} className="min-w-7 shrink-99" />
+        )}
         <span className={cn('ml-auto', QUIET_BUTTONS)}>
           <FolderButtons folder={folder} actions={actions} />
         </span>
