@@ -77,8 +77,8 @@ function useRestedName(area: RefObject<HTMLElement | null>): HTMLElement | null 
   return rested
 }
 
-/** The headings within a text are none. */
-const NAMES = '[data-for-row], :is(h1, h2, h3):not(.markdown-text *)'
+/** Names, and the choices that are open beside them. The headings within a text are none. */
+const READABLE = '[data-for-row], [role="dialog"], :is(h1, h2, h3):not(.markdown-text *)'
 
 /** Wider, it would lie over too much else. */
 const WIDEST = 640
@@ -88,7 +88,7 @@ const WIDEST = 640
  * is narrow, beside them.
  */
 function placeHint(hint: HTMLElement, name: HTMLElement) {
-  const others = [...document.querySelectorAll<HTMLElement>(NAMES)]
+  const others = [...document.querySelectorAll<HTMLElement>(READABLE)]
     .filter((other) => !other.contains(name) && isInSight(other))
     .map((other) => other.getBoundingClientRect())
   const room = { width: window.innerWidth, height: window.innerHeight }
