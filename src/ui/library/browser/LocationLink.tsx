@@ -18,9 +18,10 @@ export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
   const acts = useLatestActs()
   const tabIndex = useRowTabIndex()
   const label = entryLocationLabel(entry, folders, true)
+  const path = entryLocationLabel(entry, folders)
   if (isHere)
     return (
-      <span dir="auto" title={label} className={cn('max-w-full truncate', className)}>
+      <span dir="auto" title={path} className={cn('max-w-full truncate', className)}>
         {label}
       </span>
     )
@@ -28,7 +29,7 @@ export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
     <button
       dir="auto"
       type="button"
-      title={label}
+      title={path}
       tabIndex={tabIndex}
       onClick={() => acts.current.onLocationClick(entry.folderId)}
       className={cn('max-w-full truncate rounded-chip hover:text-text hover:underline', className)}
