@@ -11,11 +11,9 @@ import type { ListedFile } from '../../host.ts'
 import { inSlices } from '../../slices.ts'
 import { readAllowed } from '../others/applyLine.ts'
 import { type Author, authorOf, type ListView } from '../others/listView.ts'
-import { appliedCount } from '../others/readState.ts'
-import { isTaken, signedLines } from '../others/takenLines.ts'
 import { ownPage, ownPageNames } from '../own/ownPages.ts'
 import type { LateItem } from './lateItems.ts'
-import { isGoneForGood } from './lateLines.ts'
+import { findTaken } from './lateLines.ts'
 
 export type CountingLine = { author: Author; line: ChangeLine; payload: ChangePayload }
 
@@ -45,17 +43,9 @@ export async function countingLines(
       await forOwnLines(ctx, (line) => take(author, line))
       continue
     }
-    let taken = 0
-    let isHeldUp = false
-    for await (const signed of signedLines(ctx, author, files)) {
-      if (!signed) isHeldUp = true
-      if (!signed || !isTaken(ctx, signed.line)) continue
-      taken++
-      take(author, signed.line)
-    }
-    if (taken === appliedCount(ctx.libraryId, deviceId)) continue
-    if (isHeldUp || !isGoneForGood(ctx, author, files)) return null
-    gone.push(author)
+    const found = await findTaken(ctx, author, files, ({ line }) => take(author, line))
+    if (!found) return null
+    if (found === 'some') gone.push(author)
   }
   return { lines, gone }
 }

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { createBlock, getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
+import { createExpectedOutput, getExpectedOutputs } from '../../../library/expectedOutputs.ts'
 import { createFolder, getFolders } from '../../../library/folders.ts'
 import { createNote, deleteNote, getNotes } from '../../../library/notes.ts'
 import {
@@ -20,7 +21,9 @@ import { emptyDelete } from '../../changes/arriving/readPayload.ts'
 import type { ChangePayload, SyncedKind } from '../../changes/items/payload.ts'
 import { chooseFolderAgain } from '../../flows/folders.ts'
 import { takeLeftOut } from '../../flows/takeLeftOut.ts'
+import { SharedFolder } from '../../folder/sharedFolder.ts'
 import { pagePath } from '../../format/layout.ts'
+import { LocationError } from '../../host.ts'
 import { addMember, newPerson } from '../../members/testTeam.ts'
 import { listIssues } from '../../store/issues.ts'
 import { updateSyncRow } from '../../store/syncRow.ts'
@@ -250,6 +253,79 @@ test('what is edited while a removal is settled doesn’t keep the removed one�
   assert.deepEqual([content, tags], ['first', ['Ana’s']])
 })
 
+for (const [why, holdBack] of [
+  [
+    'may only read',
+    ({ sign, ana, dan }) => {
+      const setRole = (role: 'owner' | 'reader' | 'editor', { memberId } = ana) =>
+        sign([{ type: 'set-role', memberId, role }], new Map())
+      setRole('owner', dan)
+      sign([{ type: 'transfer', memberId: dan.memberId }], new Map())
+      setRole('reader')
+      return () => setRole('editor')
+    },
+  ],
+  [
+    'has a folder without space',
+    (_team, t) => {
+      const full = { ok: true, writable: false, isFull: true } as const
+      const { mock } = t.mock.method(SharedFolder.prototype, 'probe', async () => full)
+      return () => mock.restore()
+    },
+  ],
+] as [string, (team: Awaited<ReturnType<typeof openTeam>>, t: TestContext) => () => void][]) {
+  test(`what waits here of who ${why} leaves without a removed one’s text`, async (t) => {
+    const team = await openTeam(t)
+    const { otherPc, lib, sign, sync, last, block } = team
+    const eva = newPerson()
+    sign([addMember(lib, eva, 'editor')])
+    const evaPc = otherPc(eva.pcs[0])
+    evaPc.add(rewritten({ content: 'Eva’s' })(last('block')))
+    evaPc.send()
+    await sync()
+    const release = holdBack(team, t)
+    updateBlock(block.id, { tags: ['Ana’s'] }, TEAM)
+    sign([{ type: 'remove-member', memberId: eva.memberId }], new Map())
+    await sync()
+    release()
+    await sync()
+    const [{ content, tags }] = getBlocks(TEAM)
+    assert.deepEqual([content, tags], ['first', ['Ana’s']])
+  })
+}
+
+test('who may write for a while, until another removal is settled, changes nothing for good', async (t) => {
+  const { danPc, otherPc, lib, dan, sync, last, sign, removeDan } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const gusPc = otherPc(gus.pcs[0])
+  gusPc.add(asNew({})(last('block')))
+  gusPc.send()
+  const setRole = (role: 'reader' | 'editor') =>
+    sign([{ type: 'set-role', memberId: dan.memberId, role }])
+  setRole('reader')
+  await sync()
+  const path = pagePath(gusPc.keys.deviceId, '9031-01-01-0001')
+  const away = onRead(t, path, async () => {
+    throw new LocationError('not-available', '')
+  })
+  sign([{ type: 'remove-member', memberId: gus.memberId }], new Map())
+  setRole('editor')
+  await sync()
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.send()
+  await sync()
+  removeDan()
+  await sync()
+  assert.ok(getBlocks(TEAM).some(({ content }) => content === 'Dan’s'))
+  away.mock.restore()
+  await sync()
+  assert.deepEqual(
+    getBlocks(TEAM).map(({ content }) => content),
+    ['first'],
+  )
+})
+
 test('a removal is settled in a new folder, too, to which somebody’s computer has never come', async (t) => {
   const { danPc, otherPc, root, lib, sync, last, sign, removeDan } = await openTeam(t)
   const gus = newPerson()
@@ -318,6 +394,34 @@ test('a new Skill of somebody who was removed comes back without the files that 
   gusPc.send()
   await sync()
   assert.deepEqual(files(), [])
+})
+
+test('a prompt that comes back after a removal brings no output of its own block that doesn’t count', async (t) => {
+  const { danPc, otherPc, lib, sync, last, sign, written, removeDan, block } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const output = { content: 'Good', aiTool: '', aiModel: '' }
+  createExpectedOutput('block', block.id, output, TEAM)
+  await sync()
+  const { payload } = written()
+    .flatMap(({ lines }) => lines)
+    .at(-1)!
+  const prompt = asNew({})(last('prompt'))
+  const own = asNew({ scoped_to_prompt_id: prompt.id })(last('block'))
+  for (const change of [own, prompt, asNew({ entity_id: own.id })(payload)]) danPc.add(change)
+  danPc.send()
+  await sync()
+  const outputs = () => getExpectedOutputs('block', own.id, TEAM).length
+  assert.equal(outputs(), 1)
+  removeDan()
+  await sync()
+  const gusPc = otherPc(gus.pcs[0])
+  gusPc.add(prompt)
+  gusPc.add(own, { ts: String(prompt.row.created_at) })
+  gusPc.send()
+  await sync()
+  assert.ok(getPrompt(prompt.id, TEAM))
+  assert.equal(outputs(), 0)
 })
 
 test('a click takes in what its notice has named, and nothing that was written since', async (t) => {

@@ -6,6 +6,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { ITEM_TABLES } from '../../../library/itemState.ts'
+import { getDb } from '../../../storage/database.ts'
 import { getLibrary } from '../../../storage/libraries.ts'
 import { MANY_ITEMS, writeWhole } from '../../../storage/longTransaction.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
@@ -14,16 +15,15 @@ import { forget, forgetItem } from '../../../storage/remembered/recall.ts'
 import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
 import { type Steps, stepsWithoutSyncCapture } from '../../../storage/transactions.ts'
 import { readItemRow } from '../../changes/items/columns.ts'
-import { waitingRow } from '../../changes/items/outbox.ts'
+import { waitingCount, waitingRow } from '../../changes/items/outbox.ts'
 import { hasParts, heldTimes, saveTimes } from '../../changes/items/partTimes.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import { ZERO64 } from '../../format/layout.ts'
 import { sHash } from '../../format/pages.ts'
-import { versionHash } from '../../format/records.ts'
+import { type MemberListRecord, versionHash } from '../../format/records.ts'
 import type { ListedFile } from '../../host.ts'
 import { boundaryFor } from '../../members/authority.ts'
 import { clearIssuesExcept, listIssues } from '../../store/issues.ts'
-import { loadSeenRecords } from '../../store/records.ts'
 import { applyLine } from '../others/applyLine.ts'
 import type { Author, ListView } from '../others/listView.ts'
 import { appliedState } from '../others/readState.ts'
@@ -35,7 +35,7 @@ import { findLate, type Late, type LateItem } from './lateItems.ts'
 import { isLongAgo, type LateLine } from './lateLines.ts'
 import { dropNewItems } from './newItems.ts'
 
-/** By library: the member list and the files with which something was missing. */
+/** By library, when not all could be settled: the member list, how much waited here, and the files if any was missing. */
 const triedWith = new Map<string, string>()
 
 /** Before anything else is read under a new member list. `files` are all of the folder's. */
@@ -50,68 +50,69 @@ export async function dropLateChanges(
   if (readSetting(setting) === list) return
   // First, what others wrote in the old folder has to be in the new one.
   if (view.me.member.role !== 'reader' && isInNewPlace(libraryId)) return
-  const state = [list, ...files.map(({ path, tag }) => `${path} ${tag}`)].join()
-  if (triedWith.get(libraryId) === state) return
+  const tags = files.map(({ path, tag }) => `${path} ${tag}`).join()
+  const state = () => `${list} ${waitingCount(getDb(), libraryId)} `
+  const tried = triedWith.get(libraryId)
+  if (tried === state() || tried === state() + tags) return
 
-  const began = new Date().toISOString()
-  const late = await findLate(ctx, view, settledChain(ctx, setting), files)
+  const late = await findLate(ctx, view, formerLists(ctx, view, setting), files)
   const counting = late && (await countingLines(ctx, view, files, late.items))
-  // Until all that was read lies in the folder again, everything stays as it is.
-  if (!counting) {
-    triedWith.set(libraryId, state)
-    return
-  }
   function* steps(db: DatabaseSync): Steps<void> {
     // It may have been taken off this computer meanwhile.
     if (!getLibrary(libraryId)) return
-    const items = yield* withoutWaiting(db, ctx, view, late!.items, began)
-    if (!items) return
+    const items = yield* withoutWaiting(db, libraryId, view, late!.items)
     yield* readAnew(db, ctx, view, { lines: late!.lines, items }, counting!)
-    writeSetting(setting, list)
+    if (items.length === late!.items.length) writeSetting(setting, list)
   }
-  const isLong = late!.lines.length + counting.lines.length >= MANY_ITEMS
-  await writeWhole(isLong, (db) => stepsWithoutSyncCapture(db, steps(db)))
+  // Until all that was read lies in the folder again, everything stays as it is.
+  if (counting) {
+    const isLong = late.lines.length + counting.lines.length >= MANY_ITEMS
+    await writeWhole(isLong, (db) => stepsWithoutSyncCapture(db, steps(db)))
+  }
+  if (readSetting(setting) !== list) triedWith.set(libraryId, state() + (counting ? '' : tags))
 }
 
 /**
- * The member list as far as everything is settled under it. An update takes back nothing that has stood for long, unless
- * this computer hears of the loss only now: so it begins with what was heard long ago.
+ * The member lists by which lines may have been judged here, from the one under which all was settled. An update takes
+ * back nothing that has stood for long, unless this computer hears of the loss only now: so it begins with what was
+ * heard long ago.
  */
-function settledChain({ libraryId, chain, row, now }: PassContext, setting: string) {
-  const settled = readSetting(setting)
-  if (typeof settled !== 'string') {
-    const heard = chain.slice(0, row.head_version)
-    const known = heard.slice(0, heard.findLastIndex((record) => isLongAgo(record, now())) + 1)
-    // If this pass can't settle it, the next one has heard of everything.
-    writeSetting(setting, known.length > 0 ? versionHash(known.at(-1)!) : ZERO64)
-    return known
+function formerLists(
+  { chain, row, now }: PassContext,
+  { seen }: ListView,
+  setting: string,
+): MemberListRecord[][] {
+  const heard = chain.slice(0, row.head_version)
+  const old = heard.findLast((record) => isLongAgo(record, now()))
+  // If this pass can't settle it, the next one has heard of everything.
+  if (typeof readSetting(setting) !== 'string') {
+    writeSetting(setting, old ? versionHash(old) : ZERO64)
   }
-  const hashes = chain.map(versionHash)
-  const seen = loadSeenRecords(libraryId)
-  let hash: string | undefined = settled
+  const settled: MemberListRecord[] = []
+  let record = seen.get(readSetting(setting) as string)
+  for (; record; record = seen.get(record.prev)) settled.unshift(record)
   // Another version may count in its place by now.
-  while (hash && !hashes.includes(hash)) hash = seen.get(hash)?.prev
-  return hash ? chain.slice(0, hashes.indexOf(hash) + 1) : []
+  const known = new Set(settled.map(versionHash))
+  const later = chain.filter((record) => !known.has(versionHash(record)))
+  const lists = later.map(({ version }) => chain.slice(0, version))
+  return settled.length > 0 ? [settled, ...lists] : lists
 }
 
 /**
- * What waits here is this person's, and will be sent as it is. Null where it was changed while the lines were read: it
- * carries along what is late, so the next pass sends it first.
+ * What waits here is this person's, and leaves as it is. It carries along what is late, so its turn comes once it was
+ * sent.
  */
 function* withoutWaiting(
   db: DatabaseSync,
-  { libraryId }: PassContext,
+  libraryId: string,
   { me }: ListView,
   items: readonly LateItem[],
-  began: string,
-): Steps<LateItem[] | null> {
+): Steps<LateItem[]> {
   const left: LateItem[] = []
   for (const item of items) {
     const { kind, id, memberId } = item
     const isTheirs = kind === 'rating' && memberId !== me.member.memberId
-    const waiting = isTheirs ? null : waitingRow(db, libraryId, kind, id)
-    if (waiting && waiting.created_at > began) return null
-    if (!waiting) left.push(item)
+    if (isTheirs || !waitingRow(db, libraryId, kind, id)) left.push(item)
     yield
   }
   return left

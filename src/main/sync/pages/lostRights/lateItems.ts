@@ -10,18 +10,18 @@ import type { PassContext } from '../../folder/passContext.ts'
 import type { ListedFile } from '../../host.ts'
 import { authorOf, type ListView } from '../others/listView.ts'
 import { appliedState } from '../others/readState.ts'
-import { type LateLine, rightsLost, takenLateLines } from './lateLines.ts'
+import { findTaken, type LateLine, lateLine, rightsLost } from './lateLines.ts'
 
 /** Of stars, `memberId` gave them. */
 export type LateItem = { kind: SyncedKind | 'rating'; id: string; memberId: string }
 
 export type Late = { lines: LateLine[]; items: LateItem[] }
 
-/** What counted under `known`, an earlier state of the member list. Null while some of the lines can't be had. */
+/** What one of the `former` member lists allowed. Null while some of the lines can't be had. */
 export async function findLate(
   ctx: PassContext,
   view: ListView,
-  known: PassContext['chain'],
+  former: readonly PassContext['chain'][],
   files: readonly ListedFile[],
 ): Promise<Late | null> {
   const { libraryId, chain } = ctx
@@ -29,20 +29,22 @@ export async function findLate(
   const items = new Map<string, LateItem>()
   const add = (item: LateItem) => items.set(Object.values(item).join(), item)
   for (const { deviceId } of view.head.members.flatMap(({ devices }) => devices)) {
-    if (deviceId === ctx.device.deviceId) continue
-    const lost = rightsLost(known, chain, deviceId, appliedState(libraryId, deviceId).lastSeq)
+    const { lastSeq } = appliedState(libraryId, deviceId)
+    if (deviceId === ctx.device.deviceId || lastSeq === 0) continue
+    const lost = rightsLost(former, chain, deviceId, lastSeq)
     if (lost.length === 0) continue
     const author = authorOf(view, deviceId)!
     const { memberId } = author.member
-    const taken = await takenLateLines(ctx, author, known, files)
-    if (!taken) return null
-    for (const line of taken.late) {
-      const { kind, id } = line.payload
-      lines.push(line)
-      if (kind !== 'version') add({ kind, id, memberId })
-    }
-    const others =
-      taken.areAll || !lost.includes('upsert') ? [] : lastChangedBy(libraryId, deviceId)
+    const found = await findTaken(ctx, author, files, (signed) => {
+      for (const line of lateLine(ctx, author, signed, lost)) {
+        const { kind, id } = line.payload
+        lines.push(line)
+        if (kind !== 'version') add({ kind, id, memberId })
+      }
+    })
+    if (!found) return null
+    const wrote = lost.some(({ rights }) => rights.includes('upsert'))
+    const others = found === 'some' && wrote ? lastChangedBy(libraryId, deviceId) : []
     for (const item of others) add({ ...item, memberId })
   }
   return { lines, items: [...items.values()] }

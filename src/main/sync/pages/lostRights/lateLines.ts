@@ -7,7 +7,7 @@ import { limits, PAGES_DIR } from '../../format/layout.ts'
 import type { ChangeLine } from '../../format/pages.ts'
 import type { ListedFile } from '../../host.ts'
 import { authorRole, boundaryOf, roleAllows } from '../../members/authority.ts'
-import { deviceIsActive, findDevice } from '../../members/record.ts'
+import { deviceIsActive } from '../../members/record.ts'
 import { readLine } from '../others/applyLine.ts'
 import type { Author } from '../others/listView.ts'
 import { cachedTags } from '../others/pageTags.ts'
@@ -29,24 +29,29 @@ export function judgedUntil(chain: Chain, deviceId: string): number[] {
   return [...new Set([0, ...pins, Number.MAX_SAFE_INTEGER])].sort((a, b) => a - b)
 }
 
-type Right = 'rate' | 'upsert'
+/** Lines behind `after` up to `through`, and what their author may not do any more. */
+type Lost = { after: number; through: number; rights: Right[] }
+type Right = (typeof RIGHTS)[number]
+const RIGHTS = ['rate', 'upsert'] as const
 
-/** What the author of a line might do under `known`, an earlier state of the member list, and may not any more. */
-function lostSince(known: Chain, chain: Chain, deviceId: string, seq: number): Right[] {
-  // Whoever isn't on it yet came with all rights.
-  const isKnown = known.length > 0 && findDevice(known.at(-1)!, deviceId) !== null
-  const rights = ['rate', 'upsert'] as const
-  return rights.filter(
-    (right) => !may(chain, deviceId, seq, right) && (!isKnown || may(known, deviceId, seq, right)),
-  )
-}
-
-/** The same for all lines of a computer up to `lastSeq`. */
-export function rightsLost(known: Chain, chain: Chain, deviceId: string, lastSeq: number): Right[] {
-  const ends = judgedUntil(chain, deviceId)
-  return ends.flatMap((seq, at) =>
-    at > 0 && ends[at - 1] < lastSeq ? lostSince(known, chain, deviceId, seq) : [],
-  )
+/** Of a computer's lines up to `lastSeq`: what one of the `former` member lists allowed, and the newest doesn't. */
+export function rightsLost(
+  former: readonly Chain[],
+  chain: Chain,
+  deviceId: string,
+  lastSeq: number,
+): Lost[] {
+  const ends = judgedUntil([...former.flat(), ...chain], deviceId)
+  return ends.flatMap((through, at): Lost | [] => {
+    const after = ends[at - 1]
+    if (at === 0 || after >= lastSeq) return []
+    const rights = RIGHTS.filter(
+      (right) =>
+        !may(chain, deviceId, through, right) &&
+        former.some((list) => may(list, deviceId, through, right)),
+    )
+    return rights.length > 0 ? { after, through, rights } : []
+  })
 }
 
 /** What has stood for so long isn't touched any more, nor is anybody asked about it. */
@@ -62,34 +67,44 @@ export function leftLongAgo({ chain, now }: PassContext, { member, device }: Aut
 }
 
 /**
- * Those that were taken here and counted under `known`, without what they brought: all together, that may be more than
- * the memory holds. Null while some of what was taken can't be had. Of somebody who has left, it may never come again:
- * then `areAll` is false.
+ * Has `take` see each line of a computer that was taken here. Gives "some" where the others are gone for good, and null
+ * while they can't be had.
  */
-export async function takenLateLines(
+export async function findTaken(
   ctx: PassContext,
   author: Author,
-  known: Chain,
   files: readonly ListedFile[],
-): Promise<{ late: LateLine[]; areAll: boolean } | null> {
-  const { deviceId } = author.device
-  const late: LateLine[] = []
+  take: (signed: PlacedLine) => void,
+): Promise<'all' | 'some' | null> {
   let taken = 0
   let isHeldUp = false
   for await (const signed of signedLines(ctx, author, files)) {
     if (!signed) isHeldUp = true
     if (!signed || !isTaken(ctx, signed.line)) continue
     taken++
-    const lost = lostSince(known, ctx.chain, deviceId, signed.line.h.seq)
-    const said = lost.length > 0 ? readLate(ctx, author, signed) : []
-    for (const { payload, line, ...place } of said) {
-      if (!lost.includes(payload.kind === 'rating' ? 'rate' : 'upsert')) continue
-      const { attachments: _, ...rest } = payload
-      late.push({ ...place, line: { ...line, c: '' }, payload: { ...rest, row: {} } })
-    }
+    take(signed)
   }
-  const areAll = taken === appliedCount(ctx.libraryId, deviceId)
-  return areAll || (!isHeldUp && isGoneForGood(ctx, author, files)) ? { late, areAll } : null
+  if (taken === appliedCount(ctx.libraryId, author.device.deviceId)) return 'all'
+  return !isHeldUp && isGoneForGood(ctx, author, files) ? 'some' : null
+}
+
+/** What a line said that its author may not say any more. Without what it brought: all together, that may be too much. */
+export function lateLine(
+  ctx: PassContext,
+  author: Author,
+  signed: PlacedLine,
+  lost: readonly Lost[],
+): LateLine[] {
+  const { seq } = signed.line.h
+  const rights = lost.find(({ after, through }) => seq > after && seq <= through)?.rights ?? []
+  const said = rights.length > 0 ? readLate(ctx, author, signed) : []
+  return said
+    .filter(({ payload }) => rights.includes(payload.kind === 'rating' ? 'rate' : 'upsert'))
+    .map(({ line, payload: { attachments: _, ...payload }, ...place }) => ({
+      ...place,
+      line: { ...line, c: '' },
+      payload: { ...payload, row: {} },
+    }))
 }
 
 /**
@@ -117,11 +132,7 @@ export async function* untakenLines(
  * Whoever has left brings no file again that the folder has lost, nor mends one. Nor need anybody ever come to a new
  * one: what they wrote in the old one, others have sent there.
  */
-export function isGoneForGood(
-  ctx: PassContext,
-  author: Author,
-  files: readonly ListedFile[],
-): boolean {
+function isGoneForGood(ctx: PassContext, author: Author, files: readonly ListedFile[]): boolean {
   const folder = `${PAGES_DIR}/${author.device.deviceId}/`
   const listed = new Set(files.flatMap(({ path }) => (path.startsWith(folder) ? path : [])))
   const known = [...cachedTags(ctx.libraryId, folder).keys()]
