@@ -62,6 +62,7 @@ export function applyItem(
   if (isElsewhere && !mayComeHere(db, kind, row)) return passBy(db, libraryId, payload, meta, row)
   const here = isElsewhere ? null : row
   if (here) forgetToSplit(db, libraryId, payload, meta)
+  if (here && op !== 'delete') removeUncounted(db, libraryId, payload.id)
 
   const hasRow = !payload.rowAbsent && (op !== 'delete' || (KINDS[kind] as Kind).tombstone === true)
   const fit = kind === 'prompt' && here && hasRow ? compareFit(payload, here) : null
@@ -98,7 +99,6 @@ export function applyItem(
     if (here) keepUnsent(db, libraryId, kind, here, meta)
     if (!here || !wentAlong(db, libraryId, here, meta)) removeRow(db, libraryId, payload, here)
   } else if (op !== 'delete' || !isElsewhere) {
-    if (here?.deleted_at && op !== 'delete') removeUncounted(db, libraryId, payload.id)
     const change = merged ? withKept(payload, merged, here!) : payload
     if (!here || !isSame(db, change, here)) write(db, libraryId, change, meta, row)
     if (isWorthVersion(libraryId, payload, change, row)) captureVersion(db, payload, meta)
