@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createBlock, getBlock, updateBlock } from '../../../library/blocks/blocks.ts'
+import { createExpectedOutput } from '../../../library/expectedOutputs.ts'
 import { dismissIssue } from '../../flows/folders.ts'
 import { takeLeftOut } from '../../flows/takeLeftOut.ts'
 import { pagePath } from '../../format/layout.ts'
@@ -124,4 +125,23 @@ test('who leaves them out in the middle of a look isn’t asked again', async (t
   })
   assert.ok(!(await sync()).includes('left-out'))
   assert.ok(!(await sync()).includes('left-out'))
+})
+
+test('whoever only sent an output again before they were removed has changed nothing', async (t) => {
+  const { danPc, dan, sign, sync, written } = await openTestFolder(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+  const attachment = { filename: 'a', mimeType: 'text/plain', dataBase64: 'aGk=' }
+  createExpectedOutput('block', id, { content: 'Good', aiTool: '', aiModel: '', attachment }, TEAM)
+  await sync()
+  const { payload } = written()
+    .flatMap(({ lines }) => lines)
+    .at(-1)!
+  assert.equal(payload.kind, 'expectedOutput')
+  danPc.add(payload)
+  sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+  danPc.send()
+  assert.ok(!(await sync()).includes('left-out'))
+  danPc.add({ ...payload, row: { ...payload.row, content: 'Better' } })
+  danPc.send()
+  assert.ok((await sync()).includes('left-out'))
 })

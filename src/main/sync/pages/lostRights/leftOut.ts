@@ -21,6 +21,7 @@ import {
   sentTimes,
 } from '../../changes/items/partTimes.ts'
 import type { ChangePayload } from '../../changes/items/payload.ts'
+import { payloadHash } from '../../changes/items/payloadHash.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import { hashHex } from '../../format/crypto.ts'
 import { PAGE_FILE_RE } from '../../format/layout.ts'
@@ -193,7 +194,8 @@ export function asNews(libraryId: string, me: ListedDevice, late: LateLine): Lat
   if (kind === 'version') return versionHeld(db, id) ? null : late
   if (!hasParts(kind)) {
     const clock = readClock(db, libraryId, kind, id)
-    return clock && clock.ts >= line.h.ts ? null : late
+    const isKnown = clock && (clock.ts >= line.h.ts || clock.rowHash === payloadHash(payload))
+    return isKnown ? null : late
   }
   const here = readClock(db, libraryId, kind, id) && readItemRow(db, kind, id)
   const held = heldTimes(db, libraryId, kind, id)
