@@ -103,6 +103,9 @@ test('a library that its new owner deletes leaves what nobody else had seen', as
   const block = { type: 'Task', tags: [], folderId: null }
   const known = createBlock({ ...block, name: 'Known', content: 'before' }, TEAM)
   createBlock({ ...block, name: 'Untouched', content: 'x' }, TEAM)
+  const remarked = createBlock({ ...block, name: 'Remarked', content: 'y' })
+  createNote('block', remarked.id, { content: 'For me' })
+  moveBlock(remarked.id, TEAM, null, { withoutRemarks: true })
   const { memberId } = dan
   await sync()
   const handedOver = sign([
@@ -124,8 +127,14 @@ test('a library that its new owner deletes leaves what nobody else had seen', as
     getBlocks('local').map(({ name, content }) => [name, content]),
     [
       ['Known', 'after'],
+      ['Remarked', 'y'],
       ['New', 'mine'],
     ],
+  )
+  const notes = getBlocks('local').flatMap(({ id }) => getNotes('block', id))
+  assert.deepEqual(
+    notes.map(({ content }) => content),
+    ['For me'],
   )
   const [{ message }] = deletedLibraryNotifications()
   assert.match(message, /is in your personal library\.$/)

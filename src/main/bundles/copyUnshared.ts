@@ -49,7 +49,7 @@ export function copyDeleted(
   chain: readonly MemberListRecord[],
   leave: Leave,
 ): Promise<boolean> {
-  const find = () => unsharedItems(libraryId, chain)
+  const find = () => itemsThatStay(libraryId, chain)
   return copyAndLeave(libraryId, find, function* (db) {
     noteCopied(libraryId, chain)
     yield* leave(db)
@@ -71,8 +71,11 @@ async function copyAndLeave(libraryId: string, find: () => UnsharedItem[], leave
 }
 
 /** What goes home before a library leaves this computer: also what the person's remarks at home are about. */
-export function itemsThatStay(libraryId: string): UnsharedItem[] {
-  const items = [...unsharedItems(libraryId), ...itemsRemarkedAtHome(libraryId)]
+export function itemsThatStay(
+  libraryId: string,
+  chain?: readonly MemberListRecord[],
+): UnsharedItem[] {
+  const items = [...unsharedItems(libraryId, chain), ...itemsRemarkedAtHome(libraryId)]
   return [...new Map(items.map((item) => [item.id, item])).values()]
 }
 
