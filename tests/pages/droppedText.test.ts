@@ -190,17 +190,4 @@ test('values that were typed for a text come back as well', async (t) => {
   assert.equal(await value('Value').inputValue(), 'A long signature')
   for (const name of ['Value', 'Name']) await value(name).fill('')
   await holds(value('Name'), '')
-
-  // Who makes a variable for what they are writing comes back to it.
-  await button('Prompts').click()
-  await button('New').click()
-  await page.getByRole('menuitem', { name: 'Static prompt' }).click()
-  await value('Text').fill('Dear {{whom}}')
-  await button('Create variable “whom”').click()
-  await value('Value').fill('Ann')
-  await page.keyboard.press('Control+s')
-  await button('Back').click()
-  await bringBack.click()
-  await value('Text').getByText('Dear {{whom}}').waitFor()
-  await button('Create variable “whom”').waitFor({ state: 'detached' })
 })

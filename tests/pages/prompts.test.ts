@@ -235,6 +235,10 @@ test('the line that is written stays in sight when a warning takes room from the
     },
     await text.getByText('{{somebody}}').elementHandle(),
   )
+  // The warning's button asks before it takes the text away.
+  await button(page, 'Create variable “somebody”').click()
+  await button(page, 'Keep Editing').click()
+  await text.getByText('{{somebody}}').waitFor()
 })
 
 test('a limit is corrected letter by letter, and an emptied field switches it off', async (t) => {

@@ -2,13 +2,13 @@
  * What was typed in a form that has gone without saving: one click opens the form again as it was.
  * What somebody has closed themselves, they most often meant to: it is offered until they leave that
  * screen, and once more after the next start (`typedTexts.ts`), unless they save the same item meanwhile.
- * What the end of the program has cut off, or they have set aside, is offered until they answer.
+ * What the end of the program has cut off is offered until they answer.
  */
 
 import { useEffect, useState } from 'react'
 import { useLatestCallback } from '../useLatestCallback.ts'
 import type { ScreenId, ScreenTarget } from './screens.ts'
-import { guardForms, takeTexts } from './unsavedForms.ts'
+import { guardForms } from './unsavedForms.ts'
 
 export interface DroppedText {
   /** The same for the form that takes it back. */
@@ -27,7 +27,7 @@ export interface DroppedText {
   opener?: string
   /** It outlasts the program. */
   isKept?: boolean
-  /** The screen where somebody closed it; none where they never did. */
+  /** The screen where somebody closed it; none where the program ended under it. */
   closedIn?: ScreenId
 }
 
@@ -56,11 +56,6 @@ export function dropText(text: DroppedText) {
 /** `texts`: the first is to be offered first. */
 export function offerTextsFromBefore(texts: readonly DroppedText[]) {
   setDropped([...texts.toReversed(), ...dropped])
-}
-
-/** For whoever leaves a screen to get what their text there lacks: they come back to it with one click. */
-export function setTextsAside(screen: ScreenId | null) {
-  setDropped([...dropped, ...takeTexts(screen).reverse()])
 }
 
 /**

@@ -89,17 +89,9 @@ export function isSameText(one: DroppedText, other: DroppedText): boolean {
 }
 
 /** All of them, those in other forms last. */
-export function unsavedTexts(forms: Iterable<UnsavedForm> = unsaved): DroppedText[] {
-  const texts = [...forms].flatMap((form) => unsavedText(form) ?? [])
+export function unsavedTexts(): DroppedText[] {
+  const texts = [...unsaved].flatMap((form) => unsavedText(form) ?? [])
   return texts.sort((a, b) => Number(Boolean(a.opener)) - Number(Boolean(b.opener)))
-}
-
-/** What is written in a screen, for whoever keeps it from then on: nobody is asked about it any more. */
-export function takeTexts(screen: ScreenId | null): DroppedText[] {
-  const forms = [...unsaved].filter((form) => form.screen === screen)
-  const texts = unsavedTexts(forms)
-  for (const form of forms) form.discarded = form.text ?? null
-  return texts
 }
 
 /** Whether something is being written in a screen. */

@@ -2,10 +2,8 @@ import { Plus } from 'lucide-react'
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
-import { setTextsAside } from '../../foundation/state/droppedText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import { useThisScreen } from '../../foundation/state/useScreen.ts'
 
 interface UnresolvedVariablesNoticeProps {
   names: readonly string[]
@@ -19,13 +17,10 @@ export function UnresolvedVariablesNotice(props: UnresolvedVariablesNoticeProps)
 }
 
 function Notice({ names, libraryId }: UnresolvedVariablesNoticeProps) {
-  const { goToScreen } = useNavigation()
-  const screen = useThisScreen()
+  const { guardCurrentScreen, goToScreen } = useNavigation()
   const creatable = useCreatable(names, libraryId)
-  function create(name: string) {
-    setTextsAside(screen)
-    goToScreen('variables', { create: { name, libraryId } })
-  }
+  const create = (name: string) =>
+    guardCurrentScreen(() => goToScreen('variables', { create: { name, libraryId } }))
   return (
     <Message
       kind="warning"
