@@ -107,6 +107,9 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await isTooLong.waitFor()
   await text.press('Backspace')
   assert.ok(await isTooLong.isVisible())
+  const cancel = page.getByRole('button', { name: 'Cancel', exact: true }).first()
+  await cancel.click()
+  await isTooLong.waitFor({ state: 'detached' })
 
   await text.fill('Our own words on all roles.')
   const saving = await holdAnswers(page, 'PATCH', '/settings')
@@ -131,7 +134,6 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await undo.click()
   await page.getByText('Your text is back.').waitFor()
   assert.equal(await text.inputValue(), 'Half typed')
-  const cancel = page.getByRole('button', { name: 'Cancel', exact: true }).first()
   await cancel.click()
   // What is stored stays so, and each text that was typed comes back.
   for (const typed of ['Half typed', 'Typed since', 'Half typed']) {

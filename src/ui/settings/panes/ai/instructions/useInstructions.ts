@@ -46,14 +46,10 @@ export function useTextSave<Stored, Typed>(
       setUndo(() => undo)
       return said
     })
-  function type(next: Typed | null) {
-    setTyped(next)
-    // A problem stays in sight: it is perhaps just being mended.
-    if (message?.kind === 'ok') say()
-  }
   /** What is typed by then comes back with `undo`, and after it what that did `before`. */
   const replace = useLatestCallback((next: Typed | null, before: typeof undo) => {
-    type(next)
+    setTyped(next)
+    say()
     setUndo(() => (typed === null ? before : () => replace(typed, before)))
   })
   const bringBack = () =>
@@ -66,7 +62,11 @@ export function useTextSave<Stored, Typed>(
     typed,
     isBusy: running,
     message,
-    type,
+    type(next: Typed | null) {
+      setTyped(next)
+      // A problem stays in sight: it is perhaps just being mended.
+      if (message?.kind === 'ok') say()
+    },
     cancel: () => replace(null, undo),
     store,
     /** What is typed stays so. */
