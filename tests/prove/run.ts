@@ -78,6 +78,8 @@ console.log(
 )
 console.log('passed  500 such stories with an owner of a team who is a thief')
 console.log('passed  500 such stories without a thief, in which nobody is out')
+await proveThefts({ thefts: 0, poses: 500, honest: 500, worlds, onlyTeams: true })
+console.log('passed  1,000 such stories of somebody who doesn’t sync their personal library')
 for (const name of burglaries) await playBurglary(name)
 console.log(
   `passed  ${burglaries.length} burglaries, after which the owner is in and the thief is out`,

@@ -289,6 +289,22 @@ const BURGLARIES = {
     await handOver(office, desk)
     return { at: desk, others: [office], stolen: [posing], kit }
   },
+  async 'nothing, but a new computer joins the team of such a friend, and one of the owner’s alone'(
+    home: Home,
+  ) {
+    const { desk, own } = home
+    const { owner, posing, team } = await home.meetPoser()
+    const office = await home.pc('Ana')
+    await joinAgain(office, team, owner, posing)
+    await home.addOwn(office, own[1])
+    for (const pc of [desk, office]) await sync(pc)
+    const kit = await newKeys(office)
+    await owner.notices(team.id)
+    await owner.ask(APPROVE, { id: team.id, deviceId: await office.deviceId() }, {})
+    for (const pc of [office, posing, desk]) await sync(pc)
+    await sayMine(desk, 'new-kit-elsewhere')
+    return { at: desk, others: [office], stolen: [posing], kit }
+  },
 } satisfies Record<string, (home: Home) => Promise<Outcome>>
 
 type Burglary = keyof typeof BURGLARIES

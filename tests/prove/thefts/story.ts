@@ -411,7 +411,8 @@ export class Story implements Knowledge {
     const hands = this.handsAt(at)
     const own = this.#ownPlacesOf(at)
     // One that was made where only the friend's team is may be for that alone.
-    const isAnyAway = this.#ownPcs().some((pc) => !this.#scene.members[PERSONAL].includes(pc))
+    const { members, places } = this.#scene
+    const isAnyAway = this.#ownPcs().some((pc) => !members[places[0].id].includes(pc))
     const kits = this.#loot?.pose && isAnyAway ? hands.kits : hands.kits.slice(0, 1)
     await home.replace('new')
     await home.sync('new')

@@ -25,6 +25,8 @@ type Proof = {
   worlds?: number
   /** In how many ways they begin. */
   scenes?: number
+  /** Ana doesn't sync her personal library; for stories in which nothing of hers is stolen. */
+  onlyTeams?: boolean
 }
 
 /**
@@ -33,12 +35,19 @@ type Proof = {
  * thief reads nothing new, everybody else has what they had, and her last kit opens all that is hers. Gives how
  * often the thief had put her out before she noticed, so that she had to begin anew.
  */
-export async function proveThefts({ thefts, poses, honest, worlds = 1, scenes = 4 }: Proof) {
+export async function proveThefts({
+  thefts,
+  poses,
+  honest,
+  worlds = 1,
+  scenes = 4,
+  onlyTeams = false,
+}: Proof) {
   const all = thefts + poses + honest
   let played = 0
   let begunAnew = 0
   async function playSome() {
-    const { home, scenes: begins } = await moveIn(scenes)
+    const { home, scenes: begins } = await moveIn(scenes, onlyTeams)
     try {
       while (played < all) {
         const seed = ++played
@@ -131,7 +140,7 @@ async function playStory(home: Home, { scene, loot, steps }: Plot, isShortened =
 }
 
 /** Ana has a library of her own and a team's, Band, with Bob in it; she is in his, Choir. */
-async function moveIn(most: number): Promise<World> {
+async function moveIn(most: number, onlyTeams: boolean): Promise<World> {
   const home = new Home()
   const kits: Record<Person, KitInput[]> = { Ana: [], Bob: [] }
   const places: Place[] = []
@@ -152,8 +161,8 @@ async function moveIn(most: number): Promise<World> {
   const scenes: Scene[] = []
   /** Whoever belongs in a library asks to come in, and is let in. */
   async function letIn(own: Pc[], inChoir = own) {
-    const [, band, choir] = places.map(({ id }) => id)
-    const members = { [PERSONAL]: own, [band]: [...own, 'friend'], [choir]: [...inChoir, 'friend'] }
+    const [first, band, choir] = places.map(({ id }) => id)
+    const members = { [first]: own, [band]: [...own, 'friend'], [choir]: [...inChoir, 'friend'] }
     const scene = { places, kits, members } as Omit<Scene, 'kept'>
     await new Story(home, scene, null).rest()
     scenes.push({ ...scene, kept: await home.keep() })
@@ -164,7 +173,7 @@ async function moveIn(most: number): Promise<World> {
     const displayName = pc === 'friend' ? 'Bob' : 'Ana'
     await home.ask(pc, 'PATCH /profile', {}, { displayName, deviceName: pc })
   }
-  await found('desk', 'Personal')
+  await found('desk', onlyTeams ? 'Letters' : 'Personal')
   await found('desk', 'Band')
   await found('friend', 'Choir')
   for (const pc of ['desk', 'friend'] as const) {

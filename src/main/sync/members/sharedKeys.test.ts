@@ -40,13 +40,14 @@ function makeTheft() {
   sign(attachPc(lib, ana, byThief, thief), attachPc(lib, ana, byLaptop, laptop))
   const replaceKeys = (pc: DeviceKeys) => sign(resetIdentity(lib, ana, newPersonKeys(), pc))
   const seenFrom = (pc: DeviceKeys): Viewpoint => {
-    const lost = new Set([laptop.deviceId])
+    const { member, device } = findDevice(chain.at(-1)!, pc.deviceId)!
     return {
       chain,
-      lost,
+      member,
+      device,
+      lost: new Set([laptop.deviceId]),
       known: new Set(),
-      own: null,
-      ...findDevice(chain.at(-1)!, pc.deviceId)!,
+      own: new Set(member.devices.map(({ deviceId }) => deviceId)),
     }
   }
   return { desk, laptop, office, study, thief, byThief, byLaptop, replaceKeys, seenFrom }

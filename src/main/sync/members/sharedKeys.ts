@@ -17,8 +17,8 @@ export type Viewpoint = {
   lost: ReadonlySet<string>
   /** Those that the person has let into a library of their own, or has said to be theirs, on this one. */
   known: ReadonlySet<string>
-  /** Keys and computers that are the person's, whatever this library says. Null for the personal one. */
-  own: ReadonlySet<string> | null
+  /** Keys and computers that are the person's, whatever this library says. */
+  own: ReadonlySet<string>
 }
 
 /**
@@ -42,7 +42,6 @@ export function mayShareKeys(view: Viewpoint, other: DeviceEntry): boolean {
  * person's, or to have had a certificate by keys of theirs.
  */
 function isOfOwn({ chain, member, own }: Viewpoint, other: DeviceEntry): boolean {
-  if (!own) return true
   const ways = waysIn(chain, other)
   const resets = [...member.formerIdentities.map(({ from }) => from), member.identity.since]
   const certified = resets.flatMap((version) =>
@@ -78,7 +77,10 @@ function keyMakers({ member }: Viewpoint): DeviceEntry[] {
 }
 
 /** It has let this one in, or the reverse, or a third one both; or the member's first computer has. */
-export function isSurelyTheirs(view: Viewpoint, other: DeviceEntry): boolean {
+export function isSurelyTheirs(
+  view: Pick<Viewpoint, 'chain' | 'device' | 'lost'>,
+  other: DeviceEntry,
+): boolean {
   const { ids, isFirst } = lettingIn(view, other)
   return isFirst || (view.device !== null && !lettingIn(view, view.device).ids.isDisjointFrom(ids))
 }

@@ -44,7 +44,7 @@ import {
 } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
-import { hasHome, viewpoint, viewpoints } from '../store/viewpoints.ts'
+import { findHomes, viewpoint, viewpoints } from '../store/viewpoints.ts'
 
 /** Writes and clears away what this computer hands to others of its person. */
 export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
@@ -168,7 +168,7 @@ export async function receiveIdentityHandoff(ctx: PassContext, me: ListedDevice)
       if (heldPersonId() !== held) return
       savePersonKeys(person)
       const madeAt = keysMadeAt(ctx.chain.at(-1)!, member)
-      if (!hasHome()) noteKeysFromTeam(person.personId)
+      if (findHomes().size === 0) noteKeysFromTeam(person.personId)
       if (madeAt) noteKeysMade({ personId: person.personId, madeAt, here: false })
       if (held) noteReplaced(ctx, member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
@@ -190,7 +190,7 @@ function needsKeys(
   const { identity, formerIdentities } = member
   if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
   if (held === identity.personId || isFormerPerson(identity.personId)) return false
-  if (lib.personal && keysFromTeams().has(held)) return true
+  if (areFromElsewhere(libraryId, held)) return true
   const head = chain.at(-1)!
   // It may not have heard yet of those that replaced its own here.
   const areBothNew = heldKeysMade(held) !== null && keysMadeAt(head, member) !== null
@@ -199,12 +199,19 @@ function needsKeys(
     : lib.personal
 }
 
+/** A team has brought the keys that are held here, and this library is the person's own. */
+function areFromElsewhere(libraryId: string, held: string): boolean {
+  return keysFromTeams().has(held) && findHomes().has(libraryId)
+}
+
 /**
  * The person's other libraries hear of the keys from here. New ones are told by the computer that they came from
  * wherever that one is: two that tell would get into each other's way.
  */
-function noteReplaced({ lib }: PassContext, member: MemberEntry, held: string, senderId: string) {
-  const areNew = !lib.personal || member.formerIdentities.some(({ personId }) => personId === held)
+function noteReplaced(ctx: PassContext, member: MemberEntry, held: string, senderId: string) {
+  const areNew =
+    member.formerIdentities.some(({ personId }) => personId === held) ||
+    !(ctx.lib.personal || areFromElsewhere(ctx.libraryId, held))
   const deviceId = heldDeviceId()
   for (const { library_id: libraryId } of listSyncRows()) {
     const head = loadChain(libraryId).at(-1)

@@ -28,8 +28,8 @@ export function heldKeysMade(personId: string): KeysMade | null {
 const FROM_TEAMS = 'internal:keysFromTeams'
 
 /**
- * Keys that came through a team's library while nothing here could tell whose they are. They give way to those of the
- * personal library.
+ * Keys that came through a team's library while nothing here could tell whose they are. They give way to those of a
+ * library of the person's own.
  */
 export function keysFromTeams(): ReadonlySet<string> {
   return new Set((readSetting(FROM_TEAMS) ?? []) as string[])

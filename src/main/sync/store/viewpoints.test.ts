@@ -19,6 +19,7 @@ import {
   resetIdentity,
 } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { noteKnown } from './knownComputers.ts'
 import { savePersonKeys } from './personKeys.ts'
 import { saveChain } from './records.ts'
 import { deleteSyncState, insertSyncRow } from './syncRow.ts'
@@ -109,6 +110,30 @@ test('who lets a computer in may be a stranger once its keys work elsewhere', as
   assert.equal(sharesKeys(false), true)
 })
 
+test('in a team that knew somebody by their keys, others are theirs only by their own word', async (t) => {
+  const { ana, dan, pc } = await openTestFolder(t)
+  deleteSyncState(TEAM, null)
+  savePersonKeys(ana.keys)
+  const { lib, first } = foundLibrary(dan)
+  const [posing, keys] = [newPc(), newPersonKeys()]
+  const chain = [first.record]
+  let version = first
+  for (const op of [
+    addMember(lib, ana, 'editor'),
+    resetIdentity(lib, ana, keys, posing),
+    attachPc(lib, { ...ana, keys }, pc, posing),
+  ]) {
+    version = nextVersion(lib, version, byPc(dan.pcs[0]), [op])
+    chain.push(version.record)
+  }
+  insertSyncRow('choir', lib.libraryId, null)
+  saveChain('choir', chain)
+  const [me, other] = [pc, posing].map(({ deviceId }) => findDevice(version.record, deviceId)!)
+  assert.equal(mayShareKeys(viewpoint(chain, me), other.device), false)
+  noteKnown([posing.deviceId])
+  assert.equal(mayShareKeys(viewpoint(chain, me), other.device), true)
+})
+
 test('a team isn’t somebody’s own because its list says so', async (t) => {
   const { ana, pc } = await openTestFolder(t)
   savePersonKeys(ana.keys)
@@ -122,6 +147,7 @@ test('a team isn’t somebody’s own because its list says so', async (t) => {
     attachPc(lib, { ...owner, keys: ana.keys }, pc),
   ])
   const chain = [first.record, reset.record, record]
+  noteJoined(lib.libraryId, false)
   insertSyncRow('choir', lib.libraryId, null)
   saveChain('choir', chain)
   const view = viewpoint(chain, findDevice(record, pc.deviceId)!)

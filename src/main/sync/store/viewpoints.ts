@@ -1,7 +1,7 @@
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { getLibrary } from '../../storage/libraries.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
-import type { DeviceEntry, MemberListRecord } from '../format/records.ts'
+import type { MemberEntry, MemberListRecord } from '../format/records.ts'
 import { deviceIsActive, findDevice, type ListedDevice } from '../members/record.ts'
 import { isOwnLibrary, isSurelyTheirs, type Viewpoint, waysIn } from '../members/sharedKeys.ts'
 import { heldDeviceId } from './deviceKeys.ts'
@@ -34,7 +34,7 @@ export function viewpoints(lost = lostComputers()): Map<string, Viewpoint> {
 }
 
 /** The libraries that this computer is in. */
-function findPlaces(): Map<string, Place> {
+function findPlaces(): ReadonlyMap<string, Place> {
   const own = heldDeviceId()
   const found = new Map<string, Place>()
   for (const { library_id: libraryId } of listSyncRows()) {
@@ -52,65 +52,81 @@ function knownAtHome(
 ): ReadonlySet<string> {
   const known = knownComputers()
   const letIn = [...places.values()].filter(isOwnLibrary).flatMap((place) => {
-    const home = { ...place, lost, known, own: null }
-    return place.member.devices.filter((device) => isSurelyTheirs(home, device))
+    return place.member.devices.filter((device) => isSurelyTheirs({ ...place, lost }, device))
   })
   return new Set([...known, ...letIn.map(({ deviceId }) => deviceId)])
 }
 
 /**
- * What else tells the person's keys and computers from others. Null for the personal library: to join it is the person's
- * own word. Any other one can be made to look like theirs, by whoever owns it or has owned it.
+ * The keys and computers that are surely the person's. Libraries of their own tell, as soon as another of their computers
+ * is in one. Any other can be made to look like theirs, by whoever owns it or has owned it.
  */
-function ownBeside(places: ReadonlyMap<string, Place>, { chain, device }: Place) {
-  const home = places.get(PERSONAL_LIBRARY_ID)
-  const { libraryId } = chain[0]
-  if (home?.chain[0].libraryId === libraryId) return null
-  const keys = heldPersonIds()
-  if (!hasOthers(home)) {
-    const strangers = amongStrangers()
-    if (!strangers.has(libraryId)) return keys.union(waysIn(chain, device))
-    const own = [...places.values()].filter(
-      (place) => isAlwaysOwn(place) && !strangers.has(place.chain[0].libraryId),
-    )
-    return keys.union(new Set(own.flatMap(({ member }) => idsOf(member.devices))))
+function ownBeside(
+  places: ReadonlyMap<string, Place>,
+  { chain, device }: Place,
+): ReadonlySet<string> {
+  const keys = heldPersonIds().union(knownComputers())
+  const homes = [...findHomes(places).values()]
+  if (homes.length > 0) {
+    const listed = homes.flatMap(({ member: { identity, devices } }) => [
+      identity.personId,
+      ...devices.map(({ deviceId }) => deviceId),
+    ])
+    // To found one with the keys that are here tells nothing of them.
+    const hasJoined = homes.some((home) => home.device.approvedIn > 1)
+    const own = hasJoined ? keys.difference(keysFromTeams()) : keys
+    return own.union(new Set(listed))
   }
-  const { identity, formerIdentities, devices } = home.member
-  const listed = [
-    ...[identity, ...formerIdentities].map(({ personId }) => personId),
-    ...idsOf(devices),
-  ]
-  return keys.difference(keysFromTeams()).union(new Set(listed))
+  // Until then whoever let this computer in counts, unless it has keys by which a library knew the person before.
+  const isKnown =
+    strangers().has(chain[0].libraryId) ||
+    [...places.values()].some((place) => knownAs(place).some((personId) => keys.has(personId)))
+  return isKnown ? keys : keys.union(waysIn(chain, device))
 }
 
-const idsOf = (devices: readonly DeviceEntry[]) => devices.map(({ deviceId }) => deviceId)
-
-/** Whoever else has owned it may have put others into the person's place. */
-function isAlwaysOwn({ chain, member }: Place): boolean {
-  return chain.every(({ primaryOwner }) => primaryOwner === member.memberId)
+/** By which keys a library knew the person when this computer came in. */
+function knownAs({ chain, member, device: { deviceId, approvedIn } }: Place): string[] {
+  if (!hasOthers(member)) return []
+  const { identity, formerIdentities } = findDevice(chain[approvedIn - 1], deviceId)!.member
+  return [identity, ...formerIdentities].map(({ personId }) => personId)
 }
 
-/** Whether the personal library can tell. Computers make keys, and so a list of it, also where it isn't synced. */
-export const hasHome = () => hasOthers(findPlaces().get(PERSONAL_LIBRARY_ID))
+/** A computer that makes keys, say for backups, makes a list of the personal library, too, with itself alone. */
+const hasOthers = ({ devices }: MemberEntry) => devices.length > 1
 
-function hasOthers(place: Place | undefined): place is Place {
-  return place !== undefined && place.member.devices.length > 1
+/** The libraries of the person's own that another of their computers is in, too, or has been. */
+export function findHomes(places = findPlaces()): ReadonlyMap<string, Place> {
+  return new Map([...places].filter((entry) => isOwn(entry) && hasOthers(entry[1].member)))
+}
+
+/**
+ * The personal library, since to join it is the person's own word, and teams that nobody else has ever owned: whoever
+ * hands one over may have put others into the person's place.
+ */
+function isOwn([libraryId, { chain, member }]: [string, Place]): boolean {
+  if (libraryId === PERSONAL_LIBRARY_ID) return true
+  const isAlwaysOwn = chain.every(({ primaryOwner }) => primaryOwner === member.memberId)
+  return isAlwaysOwn && !strangers().has(chain[0].libraryId)
 }
 
 const STRANGERS = 'internal:amongStrangers'
 
-/** Libraries in which it proves nothing who let this computer in. */
-function amongStrangers(): ReadonlySet<string> {
+/** Libraries that don't count as the person's own, and where it proves nothing who let this computer in. */
+function strangers(): ReadonlySet<string> {
   return new Set((readSetting(STRANGERS) ?? []) as string[])
 }
 
-/** The person came as somebody new, or with keys in use: for a folder of their own, or on their other computers. */
+/**
+ * The person came as somebody new, or has a shared library of their own here already: an altered program can have a list
+ * say that its team is theirs.
+ */
 export function noteJoined(syncId: string, isNew: boolean) {
-  const keys = heldPersonIds()
-  const areInUse = [...findPlaces()].some(([libraryId, place]) => {
-    const isOwnFolder = isOwnLibrary(place) && Boolean(getLibrary(libraryId)?.location)
-    return (isOwnFolder || hasOthers(place)) && keys.has(place.member.identity.personId)
-  })
-  const others = [...amongStrangers()].filter((id) => id !== syncId)
-  writeSetting(STRANGERS, isNew || areInUse ? [...others, syncId] : others)
+  const hasShared = [...findPlaces()].some(
+    (entry) =>
+      isOwn(entry) &&
+      Boolean(getLibrary(entry[0])?.location) &&
+      !keysFromTeams().has(entry[1].member.identity.personId),
+  )
+  const others = [...strangers()].filter((id) => id !== syncId)
+  writeSetting(STRANGERS, isNew || hasShared ? [...others, syncId] : others)
 }
