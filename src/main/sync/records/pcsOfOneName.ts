@@ -1,3 +1,4 @@
+import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import type { Viewpoint } from '../members/sharedKeys.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
@@ -28,9 +29,8 @@ export function nameNote(
     const pcs = pcNamer(libraryId, head, key ? decryptPrivate(head, key) : null, heldDeviceId()!)
     for (const { deviceId: id } of member.devices) names.getOrInsertComputed(id, pcs.name)
   }
-  const same = [...names].filter(
-    ([, name]) => name.toLowerCase() === names.get(deviceId)?.toLowerCase(),
-  )
+  const own = names.get(deviceId)
+  const same = [...names].filter(([, name]) => own && readsTheSame(name, own))
   if (same.length < 2) return null
   return SYNC_MESSAGES.pcsOfOneName({ pcs: same.map(([id, name]) => pcLabel(id, name)).sort() })
 }
