@@ -321,7 +321,9 @@ export class Life {
 
   async #newKit(pc: number, seed: number, newIdentity: boolean) {
     const kit = await this.#flow(pc, seed, 'makeNewRecoveryKit', { newIdentity })
-    if (kit) this.#world.saveKit(pc, kit)
+    if (kit) await this.#world.saveKit(pc, kit)
+    // Where the power went, the keys may be new already: the computer then asks to save the kit that nobody saw.
+    else await this.#world.collectKit(pc)
   }
 
   async #rejoin(pc: number, seed: number) {

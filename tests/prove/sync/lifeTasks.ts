@@ -22,7 +22,11 @@ import {
 } from '../../../src/main/sync/flows/folders.ts'
 import { inviteLine } from '../../../src/main/sync/flows/invite.ts'
 import { joinLibrary } from '../../../src/main/sync/flows/join.ts'
-import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../../../src/main/sync/flows/kits.ts'
+import {
+  makeNewRecoveryKit,
+  takeApprovingRoleWithKit,
+  unconfirmedKit,
+} from '../../../src/main/sync/flows/kits.ts'
 import { stopSyncingHere } from '../../../src/main/sync/flows/leave.ts'
 import { chooseList, listsToChoose } from '../../../src/main/sync/flows/lists.ts'
 import {
@@ -54,6 +58,7 @@ import { setChance, shareTime } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
 import { setTrouble, type Trouble, troubled } from './trouble.ts'
 
+export { confirmRecoveryKit } from '../../../src/main/storage/identity.ts'
 export { libraryState, textsOf } from './state.ts'
 
 /** A new computer. Gives its data folder. */
@@ -163,9 +168,9 @@ export function deviceId(): string | null {
   return loadDeviceKeys()?.deviceId ?? null
 }
 
-/** The kit that waits to be saved. */
-export function kit() {
-  return takePendingKit()
+/** The kit that the person is asked to save. */
+export async function kit() {
+  return takePendingKit() ?? (await unconfirmedKit())
 }
 
 /** Writes or changes a block, at times also a setting. Gives the text, or null where this computer may not. */

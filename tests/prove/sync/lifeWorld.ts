@@ -131,11 +131,12 @@ export class LifeWorld {
 
   async collectKit(pc: number) {
     const kit = await this.run(pc, 'kit')
-    if (kit) this.saveKit(pc, kit)
+    if (kit) await this.saveKit(pc, kit)
   }
 
-  saveKit(pc: number, kit: RecoveryKit) {
+  async saveKit(pc: number, kit: RecoveryKit) {
     this.#kits.get(this.owners[pc])!.unshift(kit)
+    await this.run(pc, 'confirmRecoveryKit')
   }
 
   hasKit(pc: number, personId: string | null): boolean {
