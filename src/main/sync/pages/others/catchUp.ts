@@ -11,7 +11,6 @@ import { patchRow } from '../../folder/context.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import { PAGE_FILE_RE } from '../../format/layout.ts'
 import type { ListedFile } from '../../host.ts'
-import { deviceIsActive } from '../../members/record.ts'
 import { letOthersIn } from '../../slices.ts'
 import { clearIssue } from '../../store/issues.ts'
 import { applyLine, applySlice, readAllowed } from './applyLine.ts'
@@ -61,7 +60,6 @@ export async function catchUp(
     const deviceId = PAGE_FILE_RE.exec(path)?.[1]
     const author = deviceId && deviceId !== device.deviceId ? authorOf(view, deviceId) : null
     if (!deviceId || !author) continue
-    if (!deviceIsActive(author.member, author.device)) continue
     if (appliedState(libraryId, deviceId).lastSeq === 0) continue
 
     readAgain.add(deviceId)
