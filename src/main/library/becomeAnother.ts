@@ -11,6 +11,7 @@ import { withNewIds } from '../../shared/packs.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import type { Row } from '../storage/records.ts'
 import { insertRow } from '../storage/rows.ts'
+import { ITEM_TABLES as SYNCED_TABLES } from '../storage/schema/syncCapture.ts'
 import { getSettings, settingsChangedInBackground, updateSettings } from '../storage/settings.ts'
 import { finish, onCommit, type Steps, withoutSyncCapture } from '../storage/transactions.ts'
 import { NAMES, nameNext, PARTS, PLACES, REMARKS, withIds } from './idColumns.ts'
@@ -30,7 +31,7 @@ export function becomeAnother(
   replaceRows(db, libraryId, rows, ids)
   finish(nameNext(db, NAMES, [libraryId, PERSONAL_LIBRARY_ID], ids))
   if (libraryId === PERSONAL_LIBRARY_ID) renamePackItems(ids)
-  tellOfRemoval(db, libraryId, entityType, id, rows)
+  tellOfRemoval(db, libraryId, rows)
   return nextId
 }
 
@@ -194,21 +195,17 @@ export function isTaken(db: DatabaseSync, entityType: EntityType, id: string): b
 }
 
 /** A removal for good tells nobody, but this one has to be heard. */
-function tellOfRemoval(
-  db: DatabaseSync,
-  libraryId: string,
-  entityType: EntityType,
-  id: string,
-  rows: readonly StoredRow[],
-) {
+function tellOfRemoval(db: DatabaseSync, libraryId: string, rows: readonly StoredRow[]) {
   const tell = db.prepare(`
     INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
     SELECT id, ?, ?, 'delete', ? FROM libraries WHERE id = ? AND location IS NOT NULL`)
   const now = new Date().toISOString()
-  for (const { table, row } of rows) {
-    if (table === 'blocks' && row.id !== id) tell.run('block', row.id!, now, libraryId)
+  // What belongs to the item comes after it, and stays with it.
+  for (const [kind, table] of SYNCED_TABLES) {
+    for (const { row } of rows.filter((stored) => stored.table === table)) {
+      tell.run(kind, row.id!, now, libraryId)
+    }
   }
-  tell.run(entityType, id, now, libraryId)
 }
 
 type StoredRow = { table: string; row: Row }
@@ -248,7 +245,7 @@ function rowsOf(
 
 const ID_COLUMNS = new Set(['id', ...[...NAMES, ...REMARKS, ...PARTS].map(([, column]) => column)])
 
-function renamed(row: Row, ids: ReadonlyMap<string, string>): Row {
+export function renamed(row: Row, ids: ReadonlyMap<string, string>): Row {
   const values = Object.entries(row).map(([column, value]) => [
     column,
     typeof value === 'string' && ID_COLUMNS.has(column) ? withIds(value, ids) : value,

@@ -35,10 +35,11 @@ export async function takeLeftOut(
     const found = await leftOutLines(ctx, me, author, files)
     if (!found) throw new SyncError(503, SYNC_MESSAGES.waitingForCloudToJoin, 'WAITING_FOR_CLOUD')
     const lines = linesUpTo(found.left, named)
+    const ids = new Map<string, string>()
     let next = 0
     const step = () => {
       const late = lines?.[next++]
-      const news = late && asNews(libraryId, me, late)
+      const news = late && asNews(libraryId, me, late, ids)
       if (news) {
         const { kind, id } = news.payload
         applyLine(ctx, view, news.author, news.line, news.payload)

@@ -22,6 +22,7 @@ import { lostComputers } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { dropLateChanges } from './lostRights/lateChanges.ts'
 import { tellLeftOut } from './lostRights/leftOut.ts'
+import { keepInBoth } from './lostRights/movedByRemoved.ts'
 import { bringBackMoved } from './lostRights/movedHome.ts'
 import { requeueRefused } from './lostRights/requeueRefused.ts'
 import { unsharedItems } from './lostRights/unshared.ts'
@@ -86,6 +87,9 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     notes.notAvailable.size === 0 &&
     (await makeRoom(ctx.libraryId, itemsInTheWay(ctx.libraryId)))
   ) {
+    await readOthers(ctx, view, files, cachedTags(ctx.libraryId), notes)
+  }
+  if (await keepInBoth(ctx, view)) {
     await readOthers(ctx, view, files, cachedTags(ctx.libraryId), notes)
   }
   if (isPersonal && notes.notAvailable.size === 0) {

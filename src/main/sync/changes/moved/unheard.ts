@@ -76,7 +76,11 @@ export function changedBelongings(
 }
 
 /** In one library, or in all: what a mover left behind was known, too. */
-function belongingsOf(db: DatabaseSync, { kind, id }: MovedItem, libraryId: string | null = null) {
+export function belongingsOf(
+  db: DatabaseSync,
+  { kind, id }: MovedItem,
+  libraryId: string | null = null,
+) {
   const remarks = `entity_type = '${kind}' AND entity_id`
   return (
     [

@@ -34,6 +34,7 @@ import { memory } from '../others/pageIndex.ts'
 import { gapOf } from '../others/readState.ts'
 import { nameOfItem } from '../own/writeOutbox.ts'
 import { type LateLine, leftLongAgo, untakenLines } from './lateLines.ts'
+import { underOtherIds } from './movedByRemoved.ts'
 
 type Seen = {
   /** How a computer's pages, and the items of which its late lines speak, were when they were looked at. */
@@ -122,6 +123,7 @@ export async function leftOutLines(
   const left: LateLine[] = []
   const items = new Map<string, ItemKey>()
   const ids = new Set<string>()
+  const otherIds = new Map<string, string>()
   let looked = 0
   let bytes = 0
   for await (const late of untakenLines(ctx, author, files)) {
@@ -129,7 +131,7 @@ export async function leftOutLines(
     const { kind, id } = late.payload
     if (isItemKind(kind) && items.size < MOST_ITEMS) items.set(id, { kind, id })
     // What follows may take the first of it back.
-    if (ids.has(id) || asNews(ctx.libraryId, me, late)) {
+    if (asNews(ctx.libraryId, me, late, otherIds) || ids.has(id)) {
       ids.add(id)
       left.push(late)
       // Of what was packed, there may be a thousand times as much.
@@ -183,8 +185,23 @@ export function linesUpTo(lines: readonly LateLine[], named: string): LateLine[]
   return last === -1 ? null : lines.slice(0, last + 1)
 }
 
-/** The line as it has to be to count here; null where it has no words that this library lacks. */
-export function asNews(libraryId: string, me: ListedDevice, late: LateLine): LateLine | null {
+/**
+ * The line as it has to be to count here; null where it has no words that this library lacks. `otherIds` goes from one
+ * line of a computer to the next.
+ */
+export function asNews(
+  libraryId: string,
+  me: ListedDevice,
+  late: LateLine,
+  otherIds: Map<string, string>,
+): LateLine | null {
+  const other = underOtherIds(libraryId, late, otherIds)
+  const news = newsOf(libraryId, me, late)
+  // It may have been taken in before.
+  return news && other !== late ? newsOf(libraryId, me, other) : news
+}
+
+function newsOf(libraryId: string, me: ListedDevice, late: LateLine): LateLine | null {
   const { line, payload, author } = late
   const { kind, id, op } = payload
   if (op === 'delete' || kind === 'rating') return null

@@ -6,15 +6,17 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { becomeAnother } from '../../../library/becomeAnother.ts'
 import { getDb } from '../../../storage/database.ts'
-import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
+import type { PartTime } from '../../../storage/remembered/partTimes.ts'
 import { forgetItem } from '../../../storage/remembered/recall.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../../storage/settingRows.ts'
 import { withTransaction } from '../../../storage/transactions.ts'
 import { readItemRow } from '../../changes/items/columns.ts'
 import { isItemKind } from '../../changes/items/kinds.ts'
 import { allItems, enqueue, type ItemKey, resend } from '../../changes/items/outbox.ts'
+import { heldTimes } from '../../changes/items/partTimes.ts'
 import type { ChangePayload } from '../../changes/items/payload.ts'
+import type { MovedItem } from '../../changes/moved/unheard.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import { parsePage } from '../../format/pages.ts'
 import type { ListedFile } from '../../host.ts'
@@ -36,25 +38,29 @@ export async function bringBackMoved(
   files: readonly ListedFile[],
 ) {
   const { libraryId } = ctx
-  const setting = `internal:takenHome:${libraryId}`
-  const readAwaited = () => readSetting(setting) as Awaited | null
+  const setting = awaitedSetting(libraryId)
   if (view.me.member.role === 'reader') {
     const moved = itemsMovedHome(ctx)
     // Most passes find none, and a write would hold up a long one of somebody else.
-    if (moved.size > 0) {
+    if (moved.length > 0) {
       withTransaction(getDb(), () => {
-        giveMovedOtherIds(libraryId, moved)
-        const ids = [...(readAwaited()?.ids ?? []), ...moved.keys()]
-        writeSetting(setting, { ids, pages: null } satisfies Awaited)
+        for (const id of moved) takeBackMove(getDb(), libraryId, id)
+        awaitBack(libraryId, moved)
       })
     }
   } else sendBroughtBack(ctx)
-  const awaited = readAwaited()
+  const awaited = readSetting(setting) as Awaited | null
   if (!awaited) return
   const { pages } = awaited
   const ids = new Set(awaited.ids)
   const isWanted = ({ id }: ChangePayload) => ids.has(id)
-  if (!pages) await readOwnAgain(ctx, view, isWanted)
+  if (!pages) {
+    withTransaction(getDb(), () => {
+      for (const id of ids) giveOtherId(getDb(), libraryId, id)
+      for (const id of ids) forgetItem(getDb(), libraryId, id)
+    })
+    await readOwnAgain(ctx, view, isWanted)
+  }
   const due = pages ? files.filter(({ path }) => pages.includes(path)) : files
   const missing = await catchUp(ctx, view, due, isWanted)
   if (missing.length === 0) return deleteSetting(setting)
@@ -62,47 +68,55 @@ export async function bringBackMoved(
   writeSetting(setting, left)
 }
 
-type ItemMovedHome = { kind: ItemKey['kind']; row: Row }
+const awaitedSetting = (libraryId: string) => `internal:takenHome:${libraryId}`
 
-/** By its id, all that the library has to get back. */
-function itemsMovedHome(ctx: PassContext): Map<string, ItemMovedHome> {
+/** In the next pass. */
+export function awaitBack(libraryId: string, ids: readonly string[]) {
+  const awaited = readSetting(awaitedSetting(libraryId)) as Awaited | null
+  const all = [...new Set([...(awaited?.ids ?? []), ...ids])]
+  writeSetting(awaitedSetting(libraryId), { ids: all, pages: null } satisfies Awaited)
+}
+
+/** The ids of all that the library has to get back. */
+function itemsMovedHome(ctx: PassContext): string[] {
   const { libraryId } = ctx
   const db = getDb()
   const waiting = db
     .prepare(`
       SELECT DISTINCT kind, item_id AS id FROM sync_outbox WHERE library_id = ? AND op = 'delete'`)
     .all(libraryId) as ItemKey[]
-  const moved = new Map<string, ItemMovedHome>()
-  for (const { kind, id } of [...waiting, ...refusedItems(ctx)]) {
+  const moved = [...waiting, ...refusedItems(ctx)].filter(({ kind, id }) => {
     const row = isItemKind(kind) ? readItemRow(db, kind, id) : null
     const isElsewhere = row !== null && row.workspace_id !== libraryId
-    if (isElsewhere && readClock(db, libraryId, kind, id)) moved.set(id, { kind, row })
-  }
-  return moved
+    return isElsewhere && readClock(db, libraryId, kind, id)
+  })
+  return moved.map(({ id }) => id)
 }
 
-function giveMovedOtherIds(libraryId: string, moved: ReadonlyMap<string, ItemMovedHome>) {
-  const db = getDb()
-  const now = new Date().toISOString()
-  for (const [id, { kind, row }] of moved) {
-    // What belongs to an item goes with it.
-    const isWhole = kind === 'prompt' || (kind === 'block' && row.scoped_to_prompt_id === null)
-    if (isWhole) becomeAnother(db, String(row.workspace_id), kind, id, now)
-  }
-  for (const id of moved.keys()) forgetMoved(db, libraryId, id)
-}
-
-/**
- * As if this computer had never heard of it, nor said anything that would have to be said again. Its lines
- * go on without a kind.
- */
-function forgetMoved(db: DatabaseSync, libraryId: string, id: string) {
+/** As if this computer had said nothing that would have to be said again. Its lines go on without a kind. */
+function takeBackMove(db: DatabaseSync, libraryId: string, id: string) {
   db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND item_id = ?').run(libraryId, id)
   db.prepare('UPDATE sync_signed SET kind = NULL WHERE library_id = ? AND item_id = ?').run(
     libraryId,
     id,
   )
-  forgetItem(db, libraryId, id)
+}
+
+/** What was moved out of the library goes on as another item. Each of the person's computers gives it the same id. */
+export function giveOtherId(db: DatabaseSync, libraryId: string, id: string) {
+  for (const kind of ['prompt', 'block'] as const) {
+    const row = readItemRow(db, kind, id)
+    // What belongs to an item goes with it.
+    if (!row || row.workspace_id === libraryId || row.scoped_to_prompt_id) continue
+    const place = String(row.workspace_id)
+    const movedAt = cameTo(db, place, { kind, id }).ts || new Date().toISOString()
+    becomeAnother(db, place, kind, id, movedAt)
+  }
+}
+
+/** When an item came to a library, and by whom. */
+export function cameTo(db: DatabaseSync, libraryId: string, { kind, id }: MovedItem): PartTime {
+  return [...heldTimes(db, libraryId, kind, id).values()].reduce((a, b) => (b.ts < a.ts ? b : a))
 }
 
 /**

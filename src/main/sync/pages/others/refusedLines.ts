@@ -17,11 +17,11 @@ import { limits } from '../../format/layout.ts'
 import { type ChangeLine, isChangeLine, sHash } from '../../format/pages.ts'
 import { versionHash } from '../../format/records.ts'
 import { boundaryFor } from '../../members/authority.ts'
-import { letOthersIn } from '../../slices.ts'
+import { inSlices, letOthersIn } from '../../slices.ts'
 import { clearIssue, raiseIssue } from '../../store/issues.ts'
 import { SYNC_MESSAGES } from '../../texts/messages.ts'
 import { applyLine, applySlice, readAllowed } from './applyLine.ts'
-import type { Author, ListView } from './listView.ts'
+import { type Author, authorOf, type ListView } from './listView.ts'
 import { appliedHash } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
 
@@ -153,6 +153,34 @@ export function itemsInTheWay(libraryId: string): ItemInTheWay[] {
       WHERE library_id = ? AND judged_head GLOB ?`)
     .all(libraryId, `${IN_THE_WAY}*`)
     .map(({ head }) => itemInTheWay(String(head))!)
+}
+
+/** What waits of blocks and prompts that lie in another library here, as far as it can be had: only when it was made. */
+export async function changesInTheWay(ctx: PassContext, view: ListView): Promise<ChangeInTheWay[]> {
+  const changes: ChangeInTheWay[] = []
+  const pause = inSlices()
+  for (const { deviceId } of view.head.members.flatMap(({ devices }) => devices)) {
+    const author = authorOf(view, deviceId)!
+    const waiting = refusedLines(ctx, author).filter(({ judgedHead }) => itemInTheWay(judgedHead))
+    for (const [path, refused] of Map.groupBy(waiting, ({ path }) => path)) {
+      const numbers = new Set(refused.map(({ seq }) => seq))
+      for (const line of (path && (await linesOfPage(ctx, path))) || []) {
+        if (!numbers.has(line.h.seq) || !isTakenLine(ctx, author, line)) continue
+        await pause()
+        const payload = readAllowed(ctx, view, line)
+        if (typeof payload !== 'object') continue
+        const { kind } = payload
+        if (kind !== 'block' && kind !== 'prompt') continue
+        changes.push({ h: line.h, payload: { ...payload, kind, row: {} } })
+      }
+    }
+  }
+  return changes
+}
+
+type ChangeInTheWay = {
+  h: ChangeLine['h']
+  payload: ChangePayload & { kind: 'block' | 'prompt' }
 }
 
 /** Applies what has become possible since it was refused. `lastSeq` is how far the author was read. */
