@@ -41,7 +41,7 @@ export function mayShareKeys(view: Viewpoint, other: DeviceEntry): boolean {
  * Whoever owns a team can put others into a member's place. So a computer has to come from those that are the
  * person's, or to have had a certificate by keys of theirs.
  */
-function isOfOwn({ chain, member, own }: Viewpoint, other: DeviceEntry): boolean {
+export function isOfOwn({ chain, member, own }: Viewpoint, other: DeviceEntry): boolean {
   const ways = waysIn(chain, other)
   const resets = [...member.formerIdentities.map(({ from }) => from), member.identity.since]
   const certified = resets.flatMap((version) =>

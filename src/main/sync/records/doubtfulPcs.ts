@@ -1,10 +1,10 @@
 import type { DeviceEntry } from '../format/records.ts'
 import { deviceIsActive } from '../members/record.ts'
-import { isSurelyTheirs, type Viewpoint } from '../members/sharedKeys.ts'
+import { isOfOwn, isSurelyTheirs, type Viewpoint } from '../members/sharedKeys.ts'
 
 /**
  * Computers that came into a library with the person's keys, and that nothing else proves to be theirs: a thief
- * could have brought them in the same way. Only the person can tell, and is asked about each.
+ * could have brought them in the same way, or whoever owns a team. Only the person can tell, and is asked about each.
  */
 export function doubtfulPcs(view: Viewpoint): DeviceEntry[] {
   const { member, device, lost, known } = view
@@ -13,7 +13,10 @@ export function doubtfulPcs(view: Viewpoint): DeviceEntry[] {
       other.deviceId !== device?.deviceId &&
       deviceIsActive(member, other) &&
       !lost.has(other.deviceId) &&
-      !known.has(other.deviceId) &&
-      !isSurelyTheirs(view, other),
+      !(
+        (known.has(other.deviceId) || isSurelyTheirs(view, other)) &&
+        // Of somebody else's computers, this one has nothing else to go by.
+        (device === null || isOfOwn(view, other))
+      ),
   )
 }

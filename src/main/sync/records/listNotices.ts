@@ -5,7 +5,12 @@ import { amApproving, amPrimary, headOf, myActiveEntry, privateOf } from '../fol
 import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits, requestPath } from '../format/layout.ts'
-import { type MemberEntry, type MemberListRecord, versionHash } from '../format/records.ts'
+import {
+  type DeviceEntry,
+  type MemberEntry,
+  type MemberListRecord,
+  versionHash,
+} from '../format/records.ts'
 import { parseRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { decideRequest } from '../members/decideRequest.ts'
@@ -16,7 +21,12 @@ import {
   memberById,
   memberIsActive,
 } from '../members/record.ts'
-import { isOwnLibrary, keysLettingIn } from '../members/sharedKeys.ts'
+import {
+  isOwnLibrary,
+  isSurelyTheirs,
+  keysLettingIn,
+  type Viewpoint,
+} from '../members/sharedKeys.ts'
 import {
   clearIssue,
   clearIssuesExcept,
@@ -205,7 +215,12 @@ export function noticeDoubtfulPcs(ctx: PassContext) {
   const view = wasThere ? viewpoint(chain, me) : null
   const isReplaced = (personId: string | null) =>
     personId !== null && (personId !== me?.member.identity.personId || isFormerPerson(personId))
-  const doubtful = view ? doubtfulPcs(view).filter((pc) => isReplaced(keysLettingIn(view, pc))) : []
+  // Where no stolen keys can have brought in whoever made the present ones, "It was me" says enough.
+  const isAsked = (view: Viewpoint, pc: DeviceEntry) =>
+    pc.certificate?.personId === view.member.identity.personId && isSurelyTheirs(view, pc)
+  const doubtful = view
+    ? doubtfulPcs(view).filter((pc) => isReplaced(keysLettingIn(view, pc)) && !isAsked(view, pc))
+    : []
   clearIssuesExcept(libraryId, 'doubtful-pc', new Set(doubtful.map(({ deviceId }) => deviceId)))
   if (doubtful.length === 0) return
   const head = headOf(ctx)!

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { findDevice } from '../members/record.ts'
+import { mayShareKeys } from '../members/sharedKeys.ts'
+import { attachPc, byPc, foundLibrary, newPerson, nextVersion } from '../members/testTeam.ts'
+import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { noteKnown } from '../store/knownComputers.ts'
+import { savePersonKeys } from '../store/personKeys.ts'
+import { saveChain } from '../store/records.ts'
+import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
+import { noteJoined, viewpoint } from '../store/viewpoints.ts'
+import { doubtfulPcs } from './doubtfulPcs.ts'
+
+test('the person is asked about a computer that founded a library with other keys, and it gets theirs', async (t) => {
+  const { ana: laptop, pc } = await openTestFolder(t)
+  deleteSyncState(TEAM, null)
+  savePersonKeys(laptop.keys)
+  const desk = newPerson()
+  const { lib, first } = foundLibrary(desk)
+  const [deskPc] = desk.pcs
+  const { record } = nextVersion(lib, first, byPc(deskPc), [attachPc(lib, desk, pc, deskPc)])
+  noteJoined(lib.libraryId, true)
+  insertSyncRow('notes', lib.libraryId, null)
+  saveChain('notes', [first.record, record])
+  const look = () => {
+    const view = viewpoint([first.record, record], findDevice(record, pc.deviceId)!)
+    const asked = doubtfulPcs(view).map(({ deviceId }) => deviceId)
+    return { asked, getsKeys: mayShareKeys(view, view.member.devices[0]) }
+  }
+  assert.deepEqual(look(), { asked: [deskPc.deviceId], getsKeys: false })
+  noteKnown([deskPc.deviceId])
+  assert.deepEqual(look(), { asked: [], getsKeys: true })
+})
