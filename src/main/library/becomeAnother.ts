@@ -17,13 +17,17 @@ import { finish, onCommit, type Steps, withoutSyncCapture } from '../storage/tra
 import { NAMES, nameNext, PARTS, PLACES, REMARKS, withIds } from './idColumns.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
-/** `movedAt` is when it went there. Gives the new id. Inside the caller's transaction. */
+/**
+ * `movedAt` is when it went there. "resend": nobody has asked for it, and each of a person's computers does so; what
+ * somebody changes meanwhile is newer. Gives the new id. Inside the caller's transaction.
+ */
 export function becomeAnother(
   db: DatabaseSync,
   libraryId: string,
   entityType: EntityType,
   id: string,
   movedAt: string,
+  op: 'upsert' | 'resend',
 ): string {
   const nextId = idsOfReturned(db, entityType, id, movedAt).at(-1)!
   const rows = rowsOf(db, libraryId, entityType, id)
@@ -31,7 +35,7 @@ export function becomeAnother(
   replaceRows(db, libraryId, rows, ids)
   finish(nameNext(db, NAMES, [libraryId, PERSONAL_LIBRARY_ID], ids))
   if (libraryId === PERSONAL_LIBRARY_ID) renamePackItems(ids)
-  tellOfRemoval(db, libraryId, rows)
+  tellOthers(db, libraryId, rows, ids, op)
   return nextId
 }
 
@@ -195,7 +199,15 @@ export function isTaken(db: DatabaseSync, entityType: EntityType, id: string): b
 }
 
 /** A removal for good tells nobody, but this one has to be heard. */
-function tellOfRemoval(db: DatabaseSync, libraryId: string, rows: readonly StoredRow[]) {
+function tellOthers(
+  db: DatabaseSync,
+  libraryId: string,
+  rows: readonly StoredRow[],
+  ids: ReadonlyMap<string, string>,
+  op: 'upsert' | 'resend',
+) {
+  const tellAs = db.prepare(`
+    UPDATE sync_outbox SET op = ? WHERE library_id = ? AND kind = ? AND item_id = ?`)
   const tell = db.prepare(`
     INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
     SELECT id, ?, ?, 'delete', ? FROM libraries WHERE id = ? AND location IS NOT NULL`)
@@ -203,6 +215,7 @@ function tellOfRemoval(db: DatabaseSync, libraryId: string, rows: readonly Store
   // What belongs to the item comes after it, and stays with it.
   for (const [kind, table] of SYNCED_TABLES) {
     for (const { row } of rows.filter((stored) => stored.table === table)) {
+      tellAs.run(op, libraryId, kind, ids.get(String(row.id))!)
       tell.run(kind, row.id!, now, libraryId)
     }
   }

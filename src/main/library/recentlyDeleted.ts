@@ -118,7 +118,7 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
       WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
     // Somebody moved it to another library, where it goes on under its id.
     const moved = recall(db, libraryId, 'movedAway', [id, entityType])
-    if (moved) restoredId = becomeAnother(db, libraryId, entityType, id, moved.movedAt)
+    if (moved) restoredId = becomeAnother(db, libraryId, entityType, id, moved.movedAt, 'upsert')
   })
   return entityType === 'block' ? getBlock(restoredId, libraryId) : getPrompt(restoredId, libraryId)
 }

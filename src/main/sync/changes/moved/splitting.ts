@@ -233,7 +233,7 @@ function giveOtherId(
   const row = readItemRow(db, kind, id)
   const isHere = row?.workspace_id === libraryId && row.deleted_at === null
   if (!isHere || isTaken(db, kind, idOfReturned(id, movedAt))) return
-  const nextId = becomeAnother(db, libraryId, kind, id, movedAt)
+  const nextId = becomeAnother(db, libraryId, kind, id, movedAt, 'resend')
   if (libraryId !== PERSONAL_LIBRARY_ID) noteInstead(db, libraryId, { kind, id: nextId }, id)
 }
 

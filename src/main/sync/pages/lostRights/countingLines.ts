@@ -1,7 +1,6 @@
 /** All that was ever said here of some items by those who might, as a new computer would read it. */
 
 import type { DatabaseSync } from 'node:sqlite'
-import { getDb } from '../../../storage/database.ts'
 import { neededBy } from '../../changes/belongings/sendAgain.ts'
 import { readItemRow } from '../../changes/items/columns.ts'
 import type { ChangePayload } from '../../changes/items/payload.ts'
@@ -27,12 +26,11 @@ export async function countingLines(
   ctx: PassContext,
   view: ListView,
   files: readonly ListedFile[],
-  items: readonly LateItem[],
+  isWanted: ((payload: ChangePayload) => boolean) | false | null,
 ): Promise<{ lines: CountingLine[]; gone: Author[] } | null> {
   const lines: CountingLine[] = []
   const gone: Author[] = []
-  if (items.length === 0) return { lines, gone }
-  const isWanted = aboutAny(getDb(), items)
+  if (!isWanted) return { lines, gone }
   const take = (author: Author, line: ChangeLine) => {
     const payload = readAllowed(ctx, view, line)
     if (typeof payload === 'object' && isWanted(payload)) lines.push({ author, line, payload })

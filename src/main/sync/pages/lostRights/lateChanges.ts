@@ -56,7 +56,8 @@ export async function dropLateChanges(
   if (tried === state() || tried === state() + tags) return
 
   const late = await findLate(ctx, view, formerLists(ctx, view, setting), files)
-  const counting = late && (await countingLines(ctx, view, files, late.items))
+  const isWanted = late && late.items.length > 0 && aboutAny(getDb(), late.items)
+  const counting = late && (await countingLines(ctx, view, files, isWanted))
   function* steps(db: DatabaseSync): Steps<void> {
     // It may have been taken off this computer meanwhile.
     if (!getLibrary(libraryId)) return

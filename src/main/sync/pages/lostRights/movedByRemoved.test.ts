@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
+import { createBlock, getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from '../../../library/expectedOutputs.ts'
 import { movePrompt } from '../../../library/moves.ts'
 import { createNote, getNotes } from '../../../library/notes.ts'
@@ -10,7 +10,9 @@ import { getPrompt, getPromptFilesWithText, getPrompts } from '../../../library/
 import { resolvePromptText } from '../../../library/prompts/resolve.ts'
 import { createPromptFromCode } from '../../../library/prompts/saveFromCode.ts'
 import { saveSkill } from '../../../library/prompts/skills.ts'
+import { getDb } from '../../../storage/database.ts'
 import { getSyncStatus } from '../../answers/syncStatus.ts'
+import { inHours, openTestPc, take, write } from '../../changes/testPcs.ts'
 import { connectLibrary } from '../../flows/connect.ts'
 import { handApprovingRole, revokeDevices } from '../../flows/memberActions.ts'
 import { restoreFromRecoveryKit } from '../../flows/restore.ts'
@@ -19,6 +21,7 @@ import { openTestFolders } from '../../flows/testLibraries.ts'
 import { syncLibrary } from '../../pass.ts'
 import { loadDeviceKeys } from '../../store/deviceKeys.ts'
 import { takePendingKit } from '../../store/pendingKit.ts'
+import { giveOtherId } from './movedHome.ts'
 
 /** All prompts of a library, with what belongs to them. */
 function promptsIn(library: string) {
@@ -147,3 +150,28 @@ for (const [what, { isTeams = true, hasRead = true, isOutOfBoth = false, arrives
     assert.ok(getPrompt(later.id, to))
   })
 }
+
+test('what somebody writes in an item with a new id stays when another computer gives it that id later', async (t) => {
+  const desk = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' })
+  const made = write('local')
+  const office = await openTestPc(t)
+  take('local', made)
+  desk()
+  giveOtherId(getDb(), 'team', id)
+  updateBlock(getBlocks()[0].id, { content: 'new' })
+  const written = write('local', inHours(1))
+  office()
+  giveOtherId(getDb(), 'team', id)
+  const later = write('local', inHours(2))
+  take('local', written)
+  desk()
+  take('local', later)
+  for (const turn of [desk, office]) {
+    turn()
+    assert.deepEqual(
+      getBlocks().map(({ content }) => content),
+      ['new'],
+    )
+  }
+})

@@ -15,21 +15,18 @@ import { readItemRow } from '../../changes/items/columns.ts'
 import { isItemKind } from '../../changes/items/kinds.ts'
 import { allItems, enqueue, type ItemKey, resend } from '../../changes/items/outbox.ts'
 import { heldTimes } from '../../changes/items/partTimes.ts'
-import type { ChangePayload } from '../../changes/items/payload.ts'
 import type { MovedItem } from '../../changes/moved/unheard.ts'
 import type { PassContext } from '../../folder/passContext.ts'
-import { parsePage } from '../../format/pages.ts'
 import type { ListedFile } from '../../host.ts'
 import { authorRole } from '../../members/authority.ts'
 import { letOthersIn } from '../../slices.ts'
-import { applyLine, applySlice, readAllowed } from '../others/applyLine.ts'
-import { catchUp } from '../others/catchUp.ts'
-import { authorOf, type ListView } from '../others/listView.ts'
-import { ownPage, ownPageNames } from '../own/ownPages.ts'
+import { applyLine, applySlice } from '../others/applyLine.ts'
+import type { ListView } from '../others/listView.ts'
+import { countingLines } from './countingLines.ts'
 import { firstAsReader, refusedItems } from './requeueRefused.ts'
 
-/** What the library has to get back, and the pages to read for that: null for all of them. */
-type Awaited = { ids: readonly string[]; pages: readonly string[] | null }
+/** What the library has to get back. */
+type Awaited = { ids: readonly string[] }
 
 /** `files` are all of the folder's. */
 export async function bringBackMoved(
@@ -51,21 +48,25 @@ export async function bringBackMoved(
   } else sendBroughtBack(ctx)
   const awaited = readSetting(setting) as Awaited | null
   if (!awaited) return
-  const { pages } = awaited
   const ids = new Set(awaited.ids)
-  const isWanted = ({ id }: ChangePayload) => ids.has(id)
-  if (!pages) {
-    withTransaction(getDb(), () => {
-      for (const id of ids) giveOtherId(getDb(), libraryId, id)
-      for (const id of ids) forgetItem(getDb(), libraryId, id)
-    })
-    await readOwnAgain(ctx, view, isWanted)
+  const counting = await countingLines(ctx, view, files, ({ id }) => ids.has(id))
+  // Until all that was read lies in the folder again, everything stays as it is.
+  if (!counting) return
+  withTransaction(getDb(), () => {
+    for (const id of ids) giveOtherId(getDb(), libraryId, id)
+    for (const id of ids) forgetItem(getDb(), libraryId, id)
+  })
+  const { lines } = counting
+  let next = 0
+  const step = () => {
+    const change = lines[next++]
+    if (change) applyLine(ctx, view, change.author, change.line, change.payload)
+    return next < lines.length
   }
-  const due = pages ? files.filter(({ path }) => pages.includes(path)) : files
-  const missing = await catchUp(ctx, view, due, isWanted)
-  if (missing.length === 0) return deleteSetting(setting)
-  const left: Awaited = { ids: awaited.ids, pages: missing.map(({ path }) => path) }
-  writeSetting(setting, left)
+  while (applySlice(ctx, step)) await letOthersIn()
+  // The pass of another library may have added some meanwhile: then all are read in the next one.
+  const now = readSetting(setting) as Awaited | null
+  if (now?.ids.length === awaited.ids.length) deleteSetting(setting)
 }
 
 const awaitedSetting = (libraryId: string) => `internal:takenHome:${libraryId}`
@@ -73,8 +74,8 @@ const awaitedSetting = (libraryId: string) => `internal:takenHome:${libraryId}`
 /** In the next pass. */
 export function awaitBack(libraryId: string, ids: readonly string[]) {
   const awaited = readSetting(awaitedSetting(libraryId)) as Awaited | null
-  const all = [...new Set([...(awaited?.ids ?? []), ...ids])]
-  writeSetting(awaitedSetting(libraryId), { ids: all, pages: null } satisfies Awaited)
+  const all = { ids: [...(awaited?.ids ?? []), ...ids] } satisfies Awaited
+  writeSetting(awaitedSetting(libraryId), all)
 }
 
 /** The ids of all that the library has to get back. */
@@ -110,7 +111,7 @@ export function giveOtherId(db: DatabaseSync, libraryId: string, id: string) {
     if (!row || row.workspace_id === libraryId || row.scoped_to_prompt_id) continue
     const place = String(row.workspace_id)
     const movedAt = cameTo(db, place, { kind, id }).ts || new Date().toISOString()
-    becomeAnother(db, place, kind, id, movedAt)
+    becomeAnother(db, place, kind, id, movedAt, 'resend')
   }
 }
 
@@ -144,24 +145,4 @@ function sendBroughtBack(ctx: PassContext) {
       UPDATE sync_signed SET item_id = NULL WHERE library_id = ? AND item_id = ? AND kind IS NULL`)
     for (const id of ids) forget.run(libraryId, id)
   })
-}
-
-async function readOwnAgain(
-  ctx: PassContext,
-  view: ListView,
-  isWanted: (payload: ChangePayload) => boolean,
-) {
-  const author = authorOf(view, ctx.device.deviceId)!
-  for (const page of ownPageNames(ctx.libraryId)) {
-    const { lines } = parsePage(ownPage(ctx.libraryId, page)!)
-    let next = 0
-    const step = () => {
-      const payload = readAllowed(ctx, view, lines[next])
-      if (typeof payload === 'object' && isWanted(payload)) {
-        applyLine(ctx, view, author, lines[next], payload)
-      }
-      return ++next < lines.length
-    }
-    while (applySlice(ctx, step)) await letOthersIn()
-  }
 }

@@ -328,68 +328,71 @@ test('what was written before a computer heard of its new role waits for another
   assert.deepEqual([count, written()[0].lines.length], [4, 4])
 })
 
-test('what somebody took home before they heard that they may only read is in both libraries', async (t) => {
-  const { ana, dan, danPc, sign, sync, written } = await openTestFolder(t)
-  const { memberId } = dan
-  const setRole = (role: LibraryRole, seen?: Parameters<typeof sign>[1]) =>
-    sign([{ type: 'set-role', memberId: ana.memberId, role }], seen)
-  sign([{ type: 'set-role', memberId, role: 'owner' }])
-  sign([{ type: 'transfer', memberId }])
-  setRole('reader')
-  setRole('editor')
-  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [block] })
-  const mine = createPromptFromCode(
-    { name: 'mine', description: '', tags: [], saveMode: 'dynamic', code },
-    TEAM,
-  )
-  createNote('prompt', mine.id, { content: 'A comment' }, TEAM)
-  const gone = createBlock({ ...block, name: 'gone' }, TEAM)
-  await sync()
-  moveBlock(gone.id, 'local')
-  await sync()
-  const [{ lines }] = written()
-  const seen = new Map([[ana.pcs[0].deviceId, { seq: lines.length, hash: lines.at(-1)!.hash }]])
-  const { row } = lines.find(({ payload }) => payload.kind === 'block')!.payload
-  const change = { kind: 'block', op: 'upsert', id: randomUUID(), via: 'app', aiAssist: null }
-  danPc.add({ ...change, row: { ...row, name: 'theirs', scoped_to_prompt_id: null } })
-  danPc.send()
-  await sync()
-  movePrompt(mine.id, 'local')
-  // The others pass over what is written here, and not over what waits.
-  await sync()
-  moveBlock(change.id, 'local')
-  setRole('reader', seen)
-  const notHere = onRead(t, pagePath(danPc.keys.deviceId, '9031-01-01-0001'), async () => {
-    throw new LocationError('not-available', '')
-  })
-  await sync()
-  notHere.mock.restore()
-  for (let pass = 0; pass < 2; pass++) {
-    assert.deepEqual(await sync(), [])
-    for (const library of ['local', TEAM]) {
-      const [prompt, ...others] = getPrompts(library)
-      assert.deepEqual(others, [])
-      const [{ blockId }] = prompt.blockRefs!
-      assert.equal(getBlock(blockId, library)?.content, 'text')
-      assert.equal(getNotes('prompt', prompt.id, library).length, 1)
-      const owners = getBlocks(library).map(({ name, scopedToPromptId }) => [
-        name,
-        scopedToPromptId,
-      ])
-      const more = library === TEAM ? {} : { gone: null }
-      assert.deepEqual(Object.fromEntries(owners), { theirs: null, B: prompt.id, ...more })
+for (const [what, answer] of [
+  ['comes later', () => Promise.reject(new LocationError('not-available', ''))],
+  ['is there by half', async () => new Uint8Array()],
+] as const) {
+  test(`what somebody took home before they heard that they may only read is in both libraries, and a page ${what}`, async (t) => {
+    const { ana, dan, danPc, sign, sync, written } = await openTestFolder(t)
+    const { memberId } = dan
+    const setRole = (role: LibraryRole, seen?: Parameters<typeof sign>[1]) =>
+      sign([{ type: 'set-role', memberId: ana.memberId, role }], seen)
+    sign([{ type: 'set-role', memberId, role: 'owner' }])
+    sign([{ type: 'transfer', memberId }])
+    setRole('reader')
+    setRole('editor')
+    const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [block] })
+    const mine = createPromptFromCode(
+      { name: 'mine', description: '', tags: [], saveMode: 'dynamic', code },
+      TEAM,
+    )
+    createNote('prompt', mine.id, { content: 'A comment' }, TEAM)
+    const gone = createBlock({ ...block, name: 'gone' }, TEAM)
+    await sync()
+    moveBlock(gone.id, 'local')
+    await sync()
+    const [{ lines }] = written()
+    const seen = new Map([[ana.pcs[0].deviceId, { seq: lines.length, hash: lines.at(-1)!.hash }]])
+    const { row } = lines.find(({ payload }) => payload.kind === 'block')!.payload
+    const change = { kind: 'block', op: 'upsert', id: randomUUID(), via: 'app', aiAssist: null }
+    danPc.add({ ...change, row: { ...row, name: 'theirs', scoped_to_prompt_id: null } })
+    danPc.send()
+    await sync()
+    movePrompt(mine.id, 'local')
+    // The others pass over what is written here, and not over what waits.
+    await sync()
+    moveBlock(change.id, 'local')
+    setRole('reader', seen)
+    const notHere = onRead(t, pagePath(danPc.keys.deviceId, '9031-01-01-0001'), answer)
+    await sync()
+    notHere.mock.restore()
+    for (let pass = 0; pass < 2; pass++) {
+      assert.deepEqual(await sync(), [])
+      for (const library of ['local', TEAM]) {
+        const [prompt, ...others] = getPrompts(library)
+        assert.deepEqual(others, [])
+        const [{ blockId }] = prompt.blockRefs!
+        assert.equal(getBlock(blockId, library)?.content, 'text')
+        assert.equal(getNotes('prompt', prompt.id, library).length, 1)
+        const owners = getBlocks(library).map(({ name, scopedToPromptId }) => [
+          name,
+          scopedToPromptId,
+        ])
+        const more = library === TEAM ? {} : { gone: null }
+        assert.deepEqual(Object.fromEntries(owners), { theirs: null, B: prompt.id, ...more })
+      }
     }
-  }
-  assert.ok(getPrompt(mine.id, TEAM))
-  assert.ok(getBlock(gone.id))
+    assert.ok(getPrompt(mine.id, TEAM))
+    assert.ok(getBlock(gone.id))
 
-  // Nobody had read yet what this role allows again.
-  setRole('editor', seen)
-  await sync()
-  const told = written().flatMap(({ lines }) => lines)
-  const last = told.findLast(({ payload }) => payload.id === mine.id)!
-  assert.equal(last.payload.op, 'upsert')
-  assert.ok(told.every(({ payload, ts }) => payload.id !== mine.id || ts <= last.ts))
-  await sync()
-  assert.equal(written().flatMap(({ lines }) => lines).length, told.length)
-})
+    // Nobody had read yet what this role allows again.
+    setRole('editor', seen)
+    await sync()
+    const told = written().flatMap(({ lines }) => lines)
+    const last = told.findLast(({ payload }) => payload.id === mine.id)!
+    assert.equal(last.payload.op, 'upsert')
+    assert.ok(told.every(({ payload, ts }) => payload.id !== mine.id || ts <= last.ts))
+    await sync()
+    assert.equal(written().flatMap(({ lines }) => lines).length, told.length)
+  })
+}
