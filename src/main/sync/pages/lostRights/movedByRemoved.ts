@@ -15,7 +15,7 @@ import type { Row } from '../../../storage/records.ts'
 import { finish, withoutSyncCapture, withTransaction } from '../../../storage/transactions.ts'
 import { readItemRow } from '../../changes/items/columns.ts'
 import { isItemKind } from '../../changes/items/kinds.ts'
-import { waitingRow } from '../../changes/items/outbox.ts'
+import { type ItemKey, waitingRow } from '../../changes/items/outbox.ts'
 import { oldest, sentTimes } from '../../changes/items/partTimes.ts'
 import { otherLibraryOf } from '../../changes/moved/collisions.ts'
 import { noteMove } from '../../changes/moved/movedAway.ts'
@@ -35,8 +35,19 @@ import { awaitBack, cameTo, giveOtherId } from './movedHome.ts'
 export async function keepInBoth(ctx: PassContext, view: ListView): Promise<boolean> {
   const { libraryId } = ctx
   const db = getDb()
+  const known = new Map<string, boolean>()
+  const isOver = (left: string, mover: string) =>
+    known.getOrInsertComputed(`${left}:${mover}`, () => hearsNoMore(left, mover))
+  // Most only wait for the other library's folder, and each pass comes by here.
+  const mayBeStuck = ({ kind, id }: ItemKey, author: string) => {
+    const place = otherLibraryOf(db, libraryId, { kind, id })
+    if (!place || (kind !== 'block' && kind !== 'prompt')) return false
+    if (isOver(place, author)) return true
+    const there = cameTo(db, place, { kind, id })
+    return there.ts === '' || isOver(libraryId, there.deviceId)
+  }
   let isAny = false
-  for (const { h, payload } of await changesInTheWay(ctx, view)) {
+  for (const { h, payload } of await changesInTheWay(ctx, view, mayBeStuck)) {
     const { kind, id } = payload
     const row = readItemRow(db, kind, id)
     if (!row || row.workspace_id === libraryId || row.scoped_to_prompt_id) continue
@@ -52,7 +63,7 @@ export async function keepInBoth(ctx: PassContext, view: ListView): Promise<bool
     const isLaterHere = oldest(sentTimes(kind, payload, h)) > there.ts
     const [left, mover] = isLaterHere ? [place, h.deviceId] : [libraryId, there.deviceId]
     // Else that one is still to hear that the item has gone.
-    if (!hearsNoMore(left, mover)) continue
+    if (!isOver(left, mover)) continue
     // A team's item keeps its id. And from a library in which this computer is no more, an item can only go.
     const isCutOff = isOut(place)
     const comesHere = isCutOff || (isLaterHere && place !== PERSONAL_LIBRARY_ID)
@@ -110,9 +121,17 @@ function letGo(
 /** Whether nothing more will be heard here of what a computer has done in the library. */
 function hearsNoMore(libraryId: string, deviceId: string): boolean {
   if (isOut(libraryId)) return true
-  if (!isOut(libraryId, deviceId)) return false
-  const pins = loadChain(libraryId).map((record) => boundaryOf(record, deviceId)?.seq ?? 0)
-  return Math.max(...pins) <= appliedState(libraryId, deviceId).lastSeq
+  const chain = loadChain(libraryId)
+  const devices = chain.at(-1)?.members.flatMap((member) => member.devices) ?? []
+  const ids = devices.map((device) => device.deviceId)
+  // Who was never there has changed the item after one of the others moved it.
+  const self = thisDeviceId(getDb())
+  const movers = ids.includes(deviceId) ? [deviceId] : ids.filter((id) => id !== self)
+  const hasEnded = (id: string) => {
+    const pins = chain.map((record) => boundaryOf(record, id)?.seq ?? 0)
+    return isOut(libraryId, id) && Math.max(...pins) <= appliedState(libraryId, id).lastSeq
+  }
+  return movers.length > 0 && movers.every(hasEnded)
 }
 
 /** Whether a computer, by default this one, was removed from the library. */

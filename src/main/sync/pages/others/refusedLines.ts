@@ -155,13 +155,23 @@ export function itemsInTheWay(libraryId: string): ItemInTheWay[] {
     .map(({ head }) => itemInTheWay(String(head))!)
 }
 
-/** What waits of blocks and prompts that lie in another library here, as far as it can be had: only when it was made. */
-export async function changesInTheWay(ctx: PassContext, view: ListView): Promise<ChangeInTheWay[]> {
+/**
+ * What waits of blocks and prompts that lie in another library here, as far as it can be had: only when it was made.
+ * `isWanted` is asked for the item and the computer before any page is read.
+ */
+export async function changesInTheWay(
+  ctx: PassContext,
+  view: ListView,
+  isWanted: (item: ItemKey, deviceId: string) => boolean,
+): Promise<ChangeInTheWay[]> {
   const changes: ChangeInTheWay[] = []
   const pause = inSlices()
   for (const { deviceId } of view.head.members.flatMap(({ devices }) => devices)) {
     const author = authorOf(view, deviceId)!
-    const waiting = refusedLines(ctx, author).filter(({ judgedHead }) => itemInTheWay(judgedHead))
+    const waiting = refusedLines(ctx, author).filter(({ judgedHead }) => {
+      const item = itemInTheWay(judgedHead)
+      return item && isWanted(item, deviceId)
+    })
     for (const [path, refused] of Map.groupBy(waiting, ({ path }) => path)) {
       const numbers = new Set(refused.map(({ seq }) => seq))
       for (const line of (path && (await linesOfPage(ctx, path))) || []) {
