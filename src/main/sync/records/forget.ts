@@ -2,13 +2,8 @@ import type { DatabaseSync } from 'node:sqlite'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
 
-const READ_TABLES = [
-  'sync_applied',
-  'sync_applied_changes',
-  'sync_page_cache',
-  'sync_gaps',
-  'sync_refused_live',
-]
+/** Which lines were taken stays known: of somebody's who was removed, some may still have to go (`lateChanges.ts`). */
+const READ_TABLES = ['sync_applied', 'sync_page_cache', 'sync_gaps', 'sync_refused_live']
 
 /** What the others' lines have given reason to tell. */
 const LINE_ISSUES: IssueCode[] = [

@@ -19,7 +19,7 @@ import { deleteSetting } from '../../../storage/settingRows.ts'
 import { withoutSyncCapture } from '../../../storage/transactions.ts'
 import { emptyDelete } from '../../changes/arriving/readPayload.ts'
 import type { ChangePayload, SyncedKind } from '../../changes/items/payload.ts'
-import { chooseFolderAgain } from '../../flows/folders.ts'
+import { chooseFolderAgain, resyncLibrary } from '../../flows/folders.ts'
 import { takeLeftOut } from '../../flows/takeLeftOut.ts'
 import { SharedFolder } from '../../folder/sharedFolder.ts'
 import { pagePath } from '../../format/layout.ts'
@@ -293,6 +293,56 @@ for (const [why, holdBack] of [
     assert.deepEqual([content, tags], ['first', ['Ana’s']])
   })
 }
+
+test('a removal that waits for a file is settled once that is back, also after a re-sync', async (t) => {
+  let now = Date.now()
+  const { danPc, otherPc, lib, sign, sync, last, removeDan } = await openTeam(
+    t,
+    () => new Date(now),
+  )
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const gusPc = otherPc(gus.pcs[0])
+  gusPc.add(asNew({})(last('block')))
+  gusPc.send()
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.send()
+  await sync()
+  const path = pagePath(gusPc.keys.deviceId, '9031-01-01-0001')
+  const away = onRead(t, path, async () => {
+    throw new LocationError('not-available', '')
+  })
+  removeDan()
+  await sync()
+  createFolder({ name: 'written just before', parentId: null }, TEAM)
+  await resyncLibrary(TEAM)
+  await sync()
+  const contents = () => getBlocks(TEAM).map(({ content }) => content)
+  assert.deepEqual(contents(), ['Dan’s', 'first'])
+  away.mock.restore()
+  now += 60 * 60 * 1000
+  await sync()
+  assert.deepEqual(contents(), ['first', 'first'])
+})
+
+test('a removal is settled after a re-sync, too, that took the lines of a computer’s copy instead', async (t) => {
+  const { danPc, otherPc, lib, sign, sync, last, removeDan } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  for (const contents of [['a', 'aa'], ['b']]) {
+    const gusPc = otherPc(gus.pcs[0])
+    for (const content of contents) gusPc.add(asNew({ content })(last('block')))
+    gusPc.send()
+    await sync()
+  }
+  await resyncLibrary(TEAM)
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.send()
+  await sync()
+  removeDan()
+  await sync()
+  assert.ok(getBlocks(TEAM).some(({ content }) => content === 'first'))
+})
 
 test('who may write for a while, until another removal is settled, changes nothing for good', async (t) => {
   const { danPc, otherPc, lib, dan, sync, last, sign, removeDan } = await openTeam(t)

@@ -50,7 +50,9 @@ export async function dropLateChanges(
   if (readSetting(setting) === list) return
   // First, what others wrote in the old folder has to be in the new one.
   if (view.me.member.role !== 'reader' && isInNewPlace(libraryId)) return
-  const tags = files.map(({ path, tag }) => `${path} ${tag}`).join()
+  // A file that the cloud has brought down again looks as before.
+  const hour = ctx.now().toISOString().slice(0, 13)
+  const tags = [...files.map(({ path, tag }) => `${path} ${tag}`), hour].join()
   const state = () => `${list} ${waitingCount(getDb(), libraryId)} `
   const tried = triedWith.get(libraryId)
   if (tried === state() || tried === state() + tags) return
@@ -162,7 +164,8 @@ function* readAnew(
     yield
   }
   const lastTimes = counting.gone.map(
-    ({ device }) => appliedState(libraryId, device.deviceId).lastTs ?? '',
+    // After a re-sync, nobody knows any more.
+    ({ device }) => appliedState(libraryId, device.deviceId).lastTs ?? ctx.now().toISOString(),
   )
   yield* dropNewItems(db, libraryId, view.me, items, lastTimes.sort().at(-1) ?? null)
   // Whoever's words were replaced long ago has heard of it then.

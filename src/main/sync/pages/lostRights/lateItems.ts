@@ -9,7 +9,7 @@ import type { SyncedKind } from '../../changes/items/payload.ts'
 import type { PassContext } from '../../folder/passContext.ts'
 import type { ListedFile } from '../../host.ts'
 import { authorOf, type ListView } from '../others/listView.ts'
-import { appliedState } from '../others/readState.ts'
+import { everApplied } from '../others/readState.ts'
 import { findTaken, type LateLine, lateLine, rightsLost } from './lateLines.ts'
 
 /** Of stars, `memberId` gave them. */
@@ -29,9 +29,9 @@ export async function findLate(
   const items = new Map<string, LateItem>()
   const add = (item: LateItem) => items.set(Object.values(item).join(), item)
   for (const { deviceId } of view.head.members.flatMap(({ devices }) => devices)) {
-    const { lastSeq } = appliedState(libraryId, deviceId)
-    if (deviceId === ctx.device.deviceId || lastSeq === 0) continue
-    const lost = rightsLost(former, chain, deviceId, lastSeq)
+    const { last } = everApplied(libraryId, deviceId)
+    if (deviceId === ctx.device.deviceId || last === 0) continue
+    const lost = rightsLost(former, chain, deviceId, last)
     if (lost.length === 0) continue
     const author = authorOf(view, deviceId)!
     const { memberId } = author.member

@@ -11,7 +11,7 @@ import { deviceIsActive } from '../../members/record.ts'
 import { readLine } from '../others/applyLine.ts'
 import type { Author } from '../others/listView.ts'
 import { cachedTags } from '../others/pageTags.ts'
-import { appliedCount } from '../others/readState.ts'
+import { everApplied } from '../others/readState.ts'
 import { isTaken, type PlacedLine, signedLines } from '../others/takenLines.ts'
 
 type Chain = PassContext['chain']
@@ -84,7 +84,7 @@ export async function findTaken(
     taken++
     take(signed)
   }
-  if (taken === appliedCount(ctx.libraryId, author.device.deviceId)) return 'all'
+  if (taken === everApplied(ctx.libraryId, author.device.deviceId).count) return 'all'
   return !isHeldUp && isGoneForGood(ctx, author, files) ? 'some' : null
 }
 

@@ -43,6 +43,16 @@ export function saveApplied(
       (library_id, device_id, last_seq, last_hash, max_epoch, last_ts)
     VALUES (?, ?, ?, ?, ?, ?)`).run(libraryId, deviceId, lastSeq, lastHash, maxEpoch, lastTs)
   if (!line) return
+  const before = appliedHash(libraryId, deviceId, line.seq)
+  if (before !== null && before !== line.hash) {
+    // Before a re-sync, the lines of another copy of that computer were taken.
+    db.prepare(`
+      DELETE FROM sync_applied_changes WHERE library_id = ? AND device_id = ? AND seq > ?`).run(
+      libraryId,
+      deviceId,
+      line.seq,
+    )
+  }
   db.prepare(`
     INSERT OR REPLACE INTO sync_applied_changes (library_id, device_id, seq, s_hash)
     VALUES (?, ?, ?, ?)`).run(libraryId, deviceId, line.seq, line.hash)
@@ -57,13 +67,14 @@ export function appliedHash(libraryId: string, deviceId: string, seq: number): s
   return (row?.s_hash as string | undefined) ?? null
 }
 
-/** How many lines of a computer were taken. */
-export function appliedCount(libraryId: string, deviceId: string): number {
+/** How many lines of a computer were ever taken, and the number of the last one. A re-sync begins anew, but not these. */
+export function everApplied(libraryId: string, deviceId: string): { count: number; last: number } {
   const row = getDb()
     .prepare(`
-      SELECT count(*) AS lines FROM sync_applied_changes WHERE library_id = ? AND device_id = ?`)
+      SELECT count(*) AS count, coalesce(max(seq), 0) AS last FROM sync_applied_changes
+      WHERE library_id = ? AND device_id = ?`)
     .get(libraryId, deviceId)
-  return Number(row?.lines)
+  return row as { count: number; last: number }
 }
 
 /** A line that others follow hasn't arrived. `tellOverdue` is for the primary owner's computer. */
