@@ -2,8 +2,11 @@ import type { DatabaseSync } from 'node:sqlite'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
 
-/** Which lines were taken stays known: of somebody's who was removed, some may still have to go (`lateChanges.ts`). */
-const READ_TABLES = ['sync_applied', 'sync_page_cache', 'sync_gaps', 'sync_refused_live']
+/**
+ * Which lines were taken stays known, and that there were files with them: of somebody's who was removed, some may
+ * still have to go (`lateChanges.ts`).
+ */
+const READ_TABLES = ['sync_applied', 'sync_gaps', 'sync_refused_live']
 
 /** What the others' lines have given reason to tell. */
 const LINE_ISSUES: IssueCode[] = [
@@ -39,6 +42,7 @@ export function forgetWhatWasRead(
     db.prepare(`DELETE FROM ${table} WHERE library_id = ?`).run(libraryId)
   const issues = keepChain ? LINE_ISSUES : [...CHAIN_ISSUES, ...LINE_ISSUES]
   for (const table of READ_TABLES) clear(table)
+  db.prepare("UPDATE sync_page_cache SET tag = '' WHERE library_id = ?").run(libraryId)
   db.prepare(`
     DELETE FROM sync_issues WHERE library_id = ? AND code IN (SELECT value FROM json_each(?))`).run(
     libraryId,

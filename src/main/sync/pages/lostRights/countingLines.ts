@@ -21,16 +21,26 @@ export function isBelonging(kind: string): kind is 'note' | 'expectedOutput' | '
   return ['note', 'expectedOutput', 'skillFile'].includes(kind)
 }
 
-/** Null while some of it can't be had. Of what those in `gone` said, some is gone for good. */
+/**
+ * Differs once it is worth looking again for what was missing. A file that the cloud has brought down again looks as
+ * before, so that is also every ten minutes.
+ */
+export function lookOf({ now }: PassContext, files: readonly ListedFile[]): string {
+  const time = now().toISOString().slice(0, '2027-01-01T00:0'.length)
+  return [...files.map(({ path, tag }) => `${path} ${tag}`), time].join()
+}
+
+/** As far as it can be had now; `isWhole` where that is all. Of what those in `gone` said, some is gone for good. */
 export async function countingLines(
   ctx: PassContext,
   view: ListView,
   files: readonly ListedFile[],
   isWanted: ((payload: ChangePayload) => boolean) | false | null,
-): Promise<{ lines: CountingLine[]; gone: Author[] } | null> {
+): Promise<{ lines: CountingLine[]; gone: Author[]; isWhole: boolean }> {
   const lines: CountingLine[] = []
   const gone: Author[] = []
-  if (!isWanted) return { lines, gone }
+  let isWhole = true
+  if (!isWanted) return { lines, gone, isWhole }
   const take = (author: Author, line: ChangeLine) => {
     const payload = readAllowed(ctx, view, line)
     if (typeof payload === 'object' && isWanted(payload)) lines.push({ author, line, payload })
@@ -42,10 +52,10 @@ export async function countingLines(
       continue
     }
     const found = await findTaken(ctx, author, files, ({ line }) => take(author, line))
-    if (!found) return null
+    if (!found) isWhole = false
     if (found === 'some') gone.push(author)
   }
-  return { lines, gone }
+  return { lines, gone, isWhole }
 }
 
 async function forOwnLines({ libraryId }: PassContext, take: (line: ChangeLine) => void) {

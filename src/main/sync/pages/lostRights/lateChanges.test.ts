@@ -344,6 +344,27 @@ test('a removal is settled after a re-sync, too, that took the lines of a comput
   assert.ok(getBlocks(TEAM).some(({ content }) => content === 'first'))
 })
 
+test('a removal is settled after a re-sync, too, when the folder has lost a page of somebody who left', async (t) => {
+  const { root, danPc, otherPc, lib, sign, sync, last, removeDan } = await openTeam(t)
+  const gus = newPerson()
+  sign([addMember(lib, gus, 'editor')])
+  const gusPc = otherPc(gus.pcs[0])
+  for (const page of ['9031-01-01-0001', '9031-01-02-0001']) {
+    gusPc.send(page, [gusPc.add(asNew({ content: page })(last('block')))])
+  }
+  await sync()
+  sign([{ type: 'remove-member', memberId: gus.memberId }])
+  await sync()
+  rmSync(join(root, pagePath(gusPc.keys.deviceId, '9031-01-01-0001')))
+  await resyncLibrary(TEAM)
+  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+  danPc.send()
+  await sync()
+  removeDan()
+  await sync()
+  assert.ok(getBlocks(TEAM).some(({ content }) => content === 'first'))
+})
+
 test('who may write for a while, until another removal is settled, changes nothing for good', async (t) => {
   const { danPc, otherPc, lib, dan, sync, last, sign, removeDan } = await openTeam(t)
   const gus = newPerson()

@@ -30,7 +30,7 @@ import { appliedState } from '../others/readState.ts'
 import { refuseLive } from '../others/refusedLines.ts'
 import { isInNewPlace } from '../own/sendForDeparted.ts'
 import { asOldest, type CarriedPart, carriedOf, sendAsBefore } from './carriedParts.ts'
-import { aboutAny, type CountingLine, countingLines, isBelonging } from './countingLines.ts'
+import { aboutAny, type CountingLine, countingLines, isBelonging, lookOf } from './countingLines.ts'
 import { findLate, type Late, type LateItem } from './lateItems.ts'
 import { isLongAgo, type LateLine } from './lateLines.ts'
 import { dropNewItems } from './newItems.ts'
@@ -50,16 +50,15 @@ export async function dropLateChanges(
   if (readSetting(setting) === list) return
   // First, what others wrote in the old folder has to be in the new one.
   if (view.me.member.role !== 'reader' && isInNewPlace(libraryId)) return
-  // A file that the cloud has brought down again looks as before.
-  const hour = ctx.now().toISOString().slice(0, 13)
-  const tags = [...files.map(({ path, tag }) => `${path} ${tag}`), hour].join()
+  const look = lookOf(ctx, files)
   const state = () => `${list} ${waitingCount(getDb(), libraryId)} `
   const tried = triedWith.get(libraryId)
-  if (tried === state() || tried === state() + tags) return
+  if (tried === state() || tried === state() + look) return
 
   const late = await findLate(ctx, view, formerLists(ctx, view, setting), files)
   const isWanted = late && late.items.length > 0 && aboutAny(getDb(), late.items)
-  const counting = late && (await countingLines(ctx, view, files, isWanted))
+  const found = late && (await countingLines(ctx, view, files, isWanted))
+  const counting = found?.isWhole ? found : null
   function* steps(db: DatabaseSync): Steps<void> {
     // It may have been taken off this computer meanwhile.
     if (!getLibrary(libraryId)) return
@@ -68,11 +67,11 @@ export async function dropLateChanges(
     if (items.length === late!.items.length) writeSetting(setting, list)
   }
   // Until all that was read lies in the folder again, everything stays as it is.
-  if (counting) {
+  if (late && counting) {
     const isLong = late.lines.length + counting.lines.length >= MANY_ITEMS
     await writeWhole(isLong, (db) => stepsWithoutSyncCapture(db, steps(db)))
   }
-  if (readSetting(setting) !== list) triedWith.set(libraryId, state() + (counting ? '' : tags))
+  if (readSetting(setting) !== list) triedWith.set(libraryId, state() + (counting ? '' : look))
 }
 
 /**

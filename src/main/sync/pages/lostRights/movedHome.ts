@@ -22,11 +22,14 @@ import { authorRole } from '../../members/authority.ts'
 import { letOthersIn } from '../../slices.ts'
 import { applyLine, applySlice } from '../others/applyLine.ts'
 import type { ListView } from '../others/listView.ts'
-import { countingLines } from './countingLines.ts'
+import { countingLines, lookOf } from './countingLines.ts'
 import { firstAsReader, refusedItems } from './requeueRefused.ts'
 
-/** What the library has to get back. */
-type Awaited = { ids: readonly string[] }
+/** What the library has to get back. Of the first ones, `begun` in number, it has what could be had. */
+type Awaited = { ids: readonly string[]; begun?: number }
+
+/** By library, when not all could be had: how its folder looked. */
+const triedWith = new Map<string, string>()
 
 /** `files` are all of the folder's. */
 export async function bringBackMoved(
@@ -46,17 +49,21 @@ export async function bringBackMoved(
       })
     }
   } else sendBroughtBack(ctx)
-  const awaited = readSetting(setting) as Awaited | null
-  if (!awaited) return
+  const awaited = awaitedOf(libraryId)
+  if (awaited.ids.length === 0) return
+  const look = lookOf(ctx, files)
+  if (awaited.begun === awaited.ids.length && triedWith.get(libraryId) === look) return
   const ids = new Set(awaited.ids)
-  const counting = await countingLines(ctx, view, files, ({ id }) => ids.has(id))
-  // Until all that was read lies in the folder again, everything stays as it is.
-  if (!counting) return
+  const { lines, isWhole } = await countingLines(ctx, view, files, ({ id }) => ids.has(id))
+  const isSame = () => awaitedOf(libraryId).ids.length === awaited.ids.length
+  // The pass of another library may have added some, or this one was taken off this computer.
+  if (!isSame()) return
+  const added = awaited.ids.slice(awaited.begun ?? 0)
   withTransaction(getDb(), () => {
-    for (const id of ids) giveOtherId(getDb(), libraryId, id)
-    for (const id of ids) forgetItem(getDb(), libraryId, id)
+    for (const id of added) giveOtherId(getDb(), libraryId, id)
+    for (const id of added) forgetItem(getDb(), libraryId, id)
+    writeSetting(setting, { ...awaited, begun: awaited.ids.length } satisfies Awaited)
   })
-  const { lines } = counting
   let next = 0
   const step = () => {
     const change = lines[next++]
@@ -64,18 +71,20 @@ export async function bringBackMoved(
     return next < lines.length
   }
   while (applySlice(ctx, step)) await letOthersIn()
-  // The pass of another library may have added some meanwhile: then all are read in the next one.
-  const now = readSetting(setting) as Awaited | null
-  if (now?.ids.length === awaited.ids.length) deleteSetting(setting)
+  if (isWhole && isSame()) deleteSetting(setting)
+  else triedWith.set(libraryId, look)
 }
 
 const awaitedSetting = (libraryId: string) => `internal:takenHome:${libraryId}`
 
+function awaitedOf(libraryId: string): Awaited {
+  return (readSetting(awaitedSetting(libraryId)) as Awaited | null) ?? { ids: [] }
+}
+
 /** In the next pass. */
 export function awaitBack(libraryId: string, ids: readonly string[]) {
-  const awaited = readSetting(awaitedSetting(libraryId)) as Awaited | null
-  const all = { ids: [...(awaited?.ids ?? []), ...ids] } satisfies Awaited
-  writeSetting(awaitedSetting(libraryId), all)
+  const awaited = awaitedOf(libraryId)
+  writeSetting(awaitedSetting(libraryId), { ...awaited, ids: [...awaited.ids, ...ids] })
 }
 
 /** The ids of all that the library has to get back. */

@@ -333,7 +333,9 @@ for (const [what, answer] of [
   ['is there by half', async () => new Uint8Array()],
 ] as const) {
   test(`what somebody took home before they heard that they may only read is in both libraries, and a page ${what}`, async (t) => {
-    const { ana, dan, danPc, sign, sync, written } = await openTestFolder(t)
+    let later = 0
+    const clock = () => new Date(Date.now() + later)
+    const { ana, dan, danPc, sign, sync, written } = await openTestFolder(t, clock)
     const { memberId } = dan
     const setRole = (role: LibraryRole, seen?: Parameters<typeof sign>[1]) =>
       sign([{ type: 'set-role', memberId: ana.memberId, role }], seen)
@@ -352,12 +354,15 @@ for (const [what, answer] of [
     moveBlock(gone.id, 'local')
     await sync()
     const [{ lines }] = written()
-    const seen = new Map([[ana.pcs[0].deviceId, { seq: lines.length, hash: lines.at(-1)!.hash }]])
     const { row } = lines.find(({ payload }) => payload.kind === 'block')!.payload
     const change = { kind: 'block', op: 'upsert', id: randomUUID(), via: 'app', aiAssist: null }
     danPc.add({ ...change, row: { ...row, name: 'theirs', scoped_to_prompt_id: null } })
     danPc.send()
     await sync()
+    createNote('block', change.id, { content: 'A comment on theirs' }, TEAM)
+    await sync()
+    const { seq, hash } = written().at(-1)!.lines.at(-1)!
+    const seen = new Map([[ana.pcs[0].deviceId, { seq, hash }]])
     movePrompt(mine.id, 'local')
     // The others pass over what is written here, and not over what waits.
     await sync()
@@ -365,7 +370,9 @@ for (const [what, answer] of [
     setRole('reader', seen)
     const notHere = onRead(t, pagePath(danPc.keys.deviceId, '9031-01-01-0001'), answer)
     await sync()
+    assert.ok(getPrompt(mine.id, TEAM), 'what can be had is back at once')
     notHere.mock.restore()
+    later = 10 * 60 * 1000
     for (let pass = 0; pass < 2; pass++) {
       assert.deepEqual(await sync(), [])
       for (const library of ['local', TEAM]) {
@@ -383,6 +390,7 @@ for (const [what, answer] of [
       }
     }
     assert.ok(getPrompt(mine.id, TEAM))
+    assert.equal(getNotes('block', change.id, TEAM).length, 1)
     assert.ok(getBlock(gone.id))
 
     // Nobody had read yet what this role allows again.
