@@ -5,12 +5,7 @@ import { amApproving, amPrimary, headOf, myActiveEntry, privateOf } from '../fol
 import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits, requestPath } from '../format/layout.ts'
-import {
-  type DeviceEntry,
-  type MemberEntry,
-  type MemberListRecord,
-  versionHash,
-} from '../format/records.ts'
+import { type MemberEntry, type MemberListRecord, versionHash } from '../format/records.ts'
 import { parseRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { decideRequest } from '../members/decideRequest.ts'
@@ -21,12 +16,7 @@ import {
   memberById,
   memberIsActive,
 } from '../members/record.ts'
-import {
-  isOwnLibrary,
-  isSurelyTheirs,
-  keysLettingIn,
-  type Viewpoint,
-} from '../members/sharedKeys.ts'
+import { isOwnLibrary, keysLettingIn } from '../members/sharedKeys.ts'
 import {
   clearIssue,
   clearIssuesExcept,
@@ -39,7 +29,7 @@ import { pcNamer, sentPcNames } from '../store/pcNames.ts'
 import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
 import { viewpoint, viewpoints } from '../store/viewpoints.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { doubtfulPcs } from './doubtfulPcs.ts'
+import { doubtfulPcs, pcsWithoutKeys } from './doubtfulPcs.ts'
 import { withNameNote } from './pcsOfOneName.ts'
 import { undecidedFork } from './undecidedFork.ts'
 
@@ -215,11 +205,10 @@ export function noticeDoubtfulPcs(ctx: PassContext) {
   const view = wasThere ? viewpoint(chain, me) : null
   const isReplaced = (personId: string | null) =>
     personId !== null && (personId !== me?.member.identity.personId || isFormerPerson(personId))
-  // Where no stolen keys can have brought in whoever made the present ones, "It was me" says enough.
-  const isAsked = (view: Viewpoint, pc: DeviceEntry) =>
-    pc.certificate?.personId === view.member.identity.personId && isSurelyTheirs(view, pc)
   const doubtful = view
-    ? doubtfulPcs(view).filter((pc) => isReplaced(keysLettingIn(view, pc)) && !isAsked(view, pc))
+    ? [...new Set([...doubtfulPcs(view), ...pcsWithoutKeys(view)])].filter((pc) =>
+        isReplaced(keysLettingIn(view, pc)),
+      )
     : []
   clearIssuesExcept(libraryId, 'doubtful-pc', new Set(doubtful.map(({ deviceId }) => deviceId)))
   if (doubtful.length === 0) return
