@@ -213,13 +213,8 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   })
   const ask = async <Answer>(path: string) =>
     (await backEnd.request<Answer>('renderer', 'GET', path)).body
-  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
-  // Who asks for a library sees all of it, not only what has changed lately.
-  await sidebar.getByRole('button', { name: 'Sales', exact: true }).click()
-  await page.getByRole('main').getByRole('button', { name: 'Team', exact: true }).waitFor()
-  await sidebar.getByRole('button', { name: 'Libraries', exact: true }).click()
-
   // A folder stays in its library, and the person hears why it didn't move.
+  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
   const teamFolder = sidebar.getByRole('button', { name: 'Team', exact: true })
   await drag(page, teamFolder, sidebar.getByRole('button', { name: 'Personal', exact: true }))
   await page.getByText('That folder is in another library.').waitFor()

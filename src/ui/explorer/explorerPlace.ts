@@ -7,16 +7,15 @@ import { folderMatchesQuery } from '../library/entries/entrySearch.ts'
 /** `recent`: what changed lately, from all folders. `browse`: folder by folder. */
 export type ExplorerMode = 'recent' | 'browse'
 
-/** Whoever comes with a library, a folder, a tag or the like in mind looks for it in everything. */
+/** Whoever comes with a folder, a tag, a heart or the like in mind looks for it in everything. */
 export function firstMode({
-  activeLibraryId,
   activeFolderId,
   activeTags,
   favoriteOnly,
   minRating,
   unresolvedOnly,
-}: AppFilters): ExplorerMode {
-  const isPlace = activeLibraryId !== null || activeFolderId !== null || activeTags.size > 0
+}: Omit<AppFilters, 'activeLibraryId'>): ExplorerMode {
+  const isPlace = activeFolderId !== null || activeTags.size > 0
   return isPlace || favoriteOnly || minRating !== null || unresolvedOnly ? 'browse' : 'recent'
 }
 
