@@ -215,7 +215,7 @@ test('a form inside another comes back after it', async (t) => {
   await addFile('bell.md', 'Loud.')
   await button(page, 'Done').click()
   await page.keyboard.press('Control+s')
-  await app.untilKept()
+  await button(page, 'Edit Skill').waitFor()
   const skill = (await app.items<Prompt>('prompts')).find(({ name }) => name === 'Fitting')!
   assert.equal((await app.files(skill.id)).length, 3)
 
@@ -229,7 +229,7 @@ test('a form inside another comes back after it', async (t) => {
   await bringBack(page).click()
   await button(page, 'Done').click()
   await page.keyboard.press('Control+s')
-  await app.untilKept()
+  await button(page, 'Edit Skill').waitFor()
   assert.deepEqual((await app.files(skill.id)).map(({ bytes }) => bytes).sort(), [12, 13, 7])
 
   // Others may remove the file meanwhile.
@@ -243,7 +243,7 @@ test('a form inside another comes back after it', async (t) => {
   await bringBack(page).click()
   await button(page, 'Done').click()
   await page.keyboard.press('Control+s')
-  await app.untilKept()
+  await button(page, 'Edit Skill').waitFor()
   assert.deepEqual(
     (await app.files(skill.id)).map(({ bytes }) => bytes),
     [8],
