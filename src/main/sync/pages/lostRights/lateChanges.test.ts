@@ -24,7 +24,7 @@ import { takeLeftOut } from '../../flows/takeLeftOut.ts'
 import { SharedFolder } from '../../folder/sharedFolder.ts'
 import { pagePath } from '../../format/layout.ts'
 import { LocationError } from '../../host.ts'
-import { addMember, newPerson } from '../../members/testTeam.ts'
+import { addMember, newPerson, type TestPerson } from '../../members/testTeam.ts'
 import { listIssues } from '../../store/issues.ts'
 import { updateSyncRow } from '../../store/syncRow.ts'
 import { onRead, openTestFolder, TEAM } from '../testFolder.ts'
@@ -325,45 +325,47 @@ test('a removal that waits for a file is settled once that is back, also after a
   assert.deepEqual(contents(), ['first', 'first'])
 })
 
-test('a removal is settled after a re-sync, too, that took the lines of a computer’s copy instead', async (t) => {
-  const { danPc, otherPc, lib, sign, sync, last, removeDan } = await openTeam(t)
-  const gus = newPerson()
-  sign([addMember(lib, gus, 'editor')])
-  for (const contents of [['a', 'aa'], ['b']]) {
-    const gusPc = otherPc(gus.pcs[0])
-    for (const content of contents) gusPc.add(asNew({ content })(last('block')))
-    gusPc.send()
+for (const [what, makeBefore] of [
+  [
+    'that took the lines of a computer’s copy instead',
+    async ({ otherPc, last, sync }, gus) => {
+      for (const contents of [['a', 'aa'], ['b']]) {
+        const gusPc = otherPc(gus.pcs[0])
+        for (const content of contents) gusPc.add(asNew({ content })(last('block')))
+        gusPc.send()
+        await sync()
+      }
+    },
+  ],
+  [
+    'when the folder has lost a page of somebody who left',
+    async ({ root, otherPc, last, sync, sign }, gus) => {
+      const gusPc = otherPc(gus.pcs[0])
+      for (const page of ['9031-01-01-0001', '9031-01-02-0001']) {
+        gusPc.send(page, [gusPc.add(asNew({ content: page })(last('block')))])
+      }
+      await sync()
+      sign([{ type: 'remove-member', memberId: gus.memberId }])
+      await sync()
+      rmSync(join(root, pagePath(gusPc.keys.deviceId, '9031-01-01-0001')))
+    },
+  ],
+] as [string, (team: Awaited<ReturnType<typeof openTeam>>, gus: TestPerson) => Promise<void>][]) {
+  test(`a removal is settled after a re-sync, too, ${what}`, async (t) => {
+    const team = await openTeam(t)
+    const { danPc, lib, sign, sync, last, removeDan } = team
+    const gus = newPerson()
+    sign([addMember(lib, gus, 'editor')])
+    await makeBefore(team, gus)
+    await resyncLibrary(TEAM)
+    danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
+    danPc.send()
     await sync()
-  }
-  await resyncLibrary(TEAM)
-  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
-  danPc.send()
-  await sync()
-  removeDan()
-  await sync()
-  assert.ok(getBlocks(TEAM).some(({ content }) => content === 'first'))
-})
-
-test('a removal is settled after a re-sync, too, when the folder has lost a page of somebody who left', async (t) => {
-  const { root, danPc, otherPc, lib, sign, sync, last, removeDan } = await openTeam(t)
-  const gus = newPerson()
-  sign([addMember(lib, gus, 'editor')])
-  const gusPc = otherPc(gus.pcs[0])
-  for (const page of ['9031-01-01-0001', '9031-01-02-0001']) {
-    gusPc.send(page, [gusPc.add(asNew({ content: page })(last('block')))])
-  }
-  await sync()
-  sign([{ type: 'remove-member', memberId: gus.memberId }])
-  await sync()
-  rmSync(join(root, pagePath(gusPc.keys.deviceId, '9031-01-01-0001')))
-  await resyncLibrary(TEAM)
-  danPc.add(rewritten({ content: 'Dan’s' })(last('block')))
-  danPc.send()
-  await sync()
-  removeDan()
-  await sync()
-  assert.ok(getBlocks(TEAM).some(({ content }) => content === 'first'))
-})
+    removeDan()
+    await sync()
+    assert.ok(getBlocks(TEAM).some(({ content }) => content === 'first'))
+  })
+}
 
 test('who may write for a while, until another removal is settled, changes nothing for good', async (t) => {
   const { danPc, otherPc, lib, dan, sync, last, sign, removeDan } = await openTeam(t)
