@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import {
-  copyFileSync,
+  cpSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -110,20 +110,36 @@ test('whoever joins again before their first lines were sent doesn’t wait for 
   assert.ok(getSyncRow('local')!.seq >= seq)
 })
 
-test('the folder above a library’s leads to it while it is the only one there', async (t) => {
-  const { newFolder } = await openTestFolders(t)
+test('the folder above or in a library’s leads to it, and above several to the one of the invite', async (t) => {
+  const { newFolder, share } = await openTestFolders(t)
   const above = newFolder('cloud')
   const root = join(above, 'Brindlewick')
   mkdirSync(root)
   await connectLibrary('local', root)
   mkdirSync(join(above, 'Photos'))
-  await joinLibrary({ location: above, alreadyMember: true })
-  assert.equal(getLibrary('local')?.location, root)
+  for (const location of [above, join(root, 'pages')]) {
+    await joinLibrary({ location, alreadyMember: true })
+    assert.equal(getLibrary('local')?.location, root)
+    await stopSyncingHere('local')
+  }
 
-  mkdirSync(join(above, 'Copy'))
-  copyFileSync(join(root, 'library.json'), join(above, 'Copy', 'library.json'))
-  const again = joinLibrary({ location: above, alreadyMember: true })
-  await assert.rejects(again, { code: 'FOLDER_EMPTY' })
+  const team = await share('Team')
+  const invite = inviteLine(team.id)
+  const elsewhere = inviteLine((await share('Elsewhere')).id)
+  await removeLibraryFromThisPc(team.id)
+  const place = join(above, 'Team')
+  renameSync(team.root, place)
+  mkdirSync(join(above, 'Damaged'))
+  writeFileSync(join(above, 'Damaged', 'library.json'), '{')
+  const joining = { location: above, alreadyMember: true }
+  const several = { code: 'FOLDER_EMPTY', message: /^There are several libraries/ }
+  await assert.rejects(joinLibrary(joining), several)
+  await assert.rejects(joinLibrary({ ...joining, invite: elsewhere }), /doesn’t match the invite/)
+  await joinLibrary({ ...joining, invite })
+  assert.equal(getLibrary(team.id)?.location, place)
+
+  cpSync(place, join(above, 'Copy'), { recursive: true })
+  await assert.rejects(joinLibrary({ ...joining, invite }), several)
 })
 
 test('a folder that can’t be joined leaves everything as it was', async (t) => {

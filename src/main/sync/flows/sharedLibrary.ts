@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { readCapped } from '../folder/files.ts'
@@ -30,21 +30,18 @@ export type SharedLibrary = {
 }
 
 /** Refuses a folder that doesn't hold the library which the person was invited to. */
-export async function openSharedLibrary({
-  location,
-  invite: inviteText,
-}: {
-  location: string
-  invite?: string | undefined
-}): Promise<SharedLibrary> {
+export async function openSharedLibrary(
+  { location, invite: inviteText }: { location: string; invite?: string | undefined },
+  isChosen = true,
+): Promise<SharedLibrary> {
   const folder = await usableFolder(location)
   let bytes: Uint8Array
   try {
     bytes = await offlineIfFails(() => readLibraryFile(folder))
   } catch (error) {
-    const inside = isEmptyFolder(error) ? await onlyLibraryIn(location) : null
-    if (inside === null) throw error
-    return openSharedLibrary({ location: inside, invite: inviteText })
+    const meant = isChosen && isEmptyFolder(error) ? await libraryAt(location, inviteText) : null
+    if (meant === null) throw error
+    return openSharedLibrary({ location: meant, invite: inviteText }, false)
   }
   const invite = inviteText === undefined ? null : parseInvite(inviteText)
   const file = verifyLibraryFile(bytes, invite?.libraryId)
@@ -62,14 +59,26 @@ export async function openSharedLibrary({
 const isEmptyFolder = (error: unknown) =>
   error instanceof SyncError && error.code === 'FOLDER_EMPTY'
 
-/** Who chooses the folder above a library's means that one, where there is no other. */
-async function onlyLibraryIn(location: string): Promise<string | null> {
+/** Who chooses the folder above a library's, or one within it, means that one; of several, the invite's. */
+async function libraryAt(location: string, invite: string | undefined): Promise<string | null> {
   const entries = await readdir(location, { withFileTypes: true }).catch(() => [])
-  const libraries = entries
-    .filter((entry) => entry.isDirectory())
-    .map((entry) => join(location, entry.name))
-    .filter((folder) => existsSync(join(folder, LIBRARY_FILE)))
-  return libraries.length === 1 ? libraries[0] : null
+  const inside = entries.filter((entry) => entry.isDirectory())
+  const libraries = [dirname(location), ...inside.map(({ name }) => join(location, name))].filter(
+    (folder) => existsSync(join(folder, LIBRARY_FILE)),
+  )
+  if (libraries.length < 2) return libraries[0] ?? null
+  const several = new SyncError(404, SYNC_MESSAGES.severalLibraries, 'FOLDER_EMPTY')
+  if (invite === undefined) throw several
+  const { libraryId } = parseInvite(invite)
+  const named: string[] = []
+  for (const folder of libraries) {
+    const file = await readCapped(locationFor(folder), LIBRARY_FILE, limits.libraryBytes)
+    // One that the cloud hasn't brought down may be it.
+    if (typeof file === 'string' || verifyLibraryFile(file, libraryId)) named.push(folder)
+  }
+  if (named.length > 1) throw several
+  // Where it is none of them, opening one says so.
+  return named[0] ?? libraries[0]
 }
 
 /** Refuses a folder that can't be written to. */

@@ -38,6 +38,7 @@ export const SYNC_MESSAGES = {
     'That place is inside a library’s folder, where others may delete it. Choose a place outside.',
   folderEmpty:
     'That folder doesn’t hold a Brindlewick library. If you were just invited, your cloud storage may still be bringing it down: try again in a few minutes.',
+  severalLibraries: 'There are several libraries in that folder. Choose the one you mean.',
   waitingForCloudToJoin:
     'That folder is still coming down from your cloud storage. Set it to keep a copy on this computer, then try again in a minute.',
   folderMismatch: 'This folder isn’t the library you joined.',
