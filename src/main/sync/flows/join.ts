@@ -114,7 +114,7 @@ function assertJoinable(
   { alreadyMember, lostEveryPc }: LibraryJoinInput,
 ) {
   if (libraryId !== PERSONAL_LIBRARY_ID) {
-    if (!invite) throw new SyncError(400, SYNC_MESSAGES.badInvite, 'BAD_INVITE')
+    if (!invite) throw new SyncError(400, SYNC_MESSAGES.teamNeedsInvite, 'BAD_INVITE')
     if (isMemberOf(libraryId)) {
       throw new SyncError(409, SYNC_MESSAGES.alreadyShared, 'ALREADY_SHARED')
     }

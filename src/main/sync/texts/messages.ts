@@ -45,6 +45,8 @@ export const SYNC_MESSAGES = {
   newFolderNotEmpty: 'The new folder must be empty. Choose where Brindlewick should make it.',
   inviteMismatch:
     'That folder doesn’t match the invite. Check you picked the folder you were sent.',
+  teamNeedsInvite:
+    'That folder holds a team library. Choose “Join a team library” and paste its invite.',
   badInvite: 'That doesn’t look like a Brindlewick invite line.',
   kitNeeded: 'Open your recovery kit to continue: choose the kit file and type its code.',
   keysAwaited: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
