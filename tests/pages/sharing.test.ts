@@ -127,7 +127,15 @@ test('the second computer takes out the lost first one, which had let it in', as
   await press(first.page, 'Close')
 
   await openSharing(second.page)
-  await press(second.page, 'Join from another computer')
+  await press(second.page, 'Use on my other computers')
+  second.dialogs.folders.push(join(cloud, 'Brindlewick - Personal'), cloudFolder(t), cloud)
+  await press(second.page, 'Choose where…')
+  const joinIt = second.page.getByRole('button', { name: 'Join it' })
+  await joinIt.waitFor()
+  await press(second.page, 'Choose another place…')
+  await joinIt.waitFor({ state: 'detached' })
+  await press(second.page, 'Choose another place…')
+  await joinIt.and(second.page.locator(':focus')).click()
   // The folder above the library's will do.
   mkdirSync(join(cloud, 'Photos'))
   second.dialogs.folders.push(join(cloud, 'Photos'), cloud)

@@ -1,9 +1,9 @@
 /** The whole application as a person sees it: the built interface in a page, and a back end of its own. */
 
-import { join } from 'node:path'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { buildInterface } from '../../scripts/build.js'
 import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
+import { newFolderIn } from '../../src/main/ownFolders.ts'
 import { type Pages, readPages } from '../../src/platform/window/pages.ts'
 import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'
 import { ORIGIN, openPage } from './browser.ts'
@@ -71,7 +71,7 @@ export async function openApp(
   const dialogs: App['dialogs'] = { folders: [], saved: [] }
   await page.exposeBinding('pickFolder', (_, _title: string, makes?: string) => {
     const place = dialogs.folders.shift()
-    return place ? join(place, makes ?? '') : null
+    return place && makes ? newFolderIn(place, makes) : (place ?? null)
   })
   await page.exposeBinding('saveFile', (_, _title: string, name: string, contents: string) => {
     dialogs.saved.push({ name, contents })

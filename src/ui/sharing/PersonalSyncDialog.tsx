@@ -44,6 +44,9 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const personal = entries.find(({ library }) => library.id === PERSONAL_LIBRARY_ID)
   const makes = libraryFolderName(personal?.library.name ?? 'Personal')
   const starts = mode === 'start'
+  // Its folder has that name; so the one to be made gets a number, or would lie in it.
+  const isThereAlready =
+    starts && folder !== null && folder.indexOf(makes) + makes.length < folder.length
   const hasOwnItems = [...blocks, ...prompts].some((it) => it.libraryId === PERSONAL_LIBRARY_ID)
   const title = starts
     ? 'Use your personal library on your other computers'
@@ -158,6 +161,24 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
         disabled={running}
         {...(starts && { makes })}
       />
+      {isThereAlready && (
+        <Message
+          kind="warning"
+          action={
+            <Button
+              key={folder}
+              autoFocus
+              size="row"
+              disabled={running}
+              onClick={() => open({ kind: 'personal-add' })}
+            >
+              Join it
+            </Button>
+          }
+        >
+          There is a personal library here already. If it’s yours, join it.
+        </Message>
+      )}
       <KeepLocalCopyNote path={folder} />
       {!starts && (
         <Button
@@ -173,8 +194,8 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       <DialogButtons guides={['second-pc']}>
         <Button
           key={folder}
-          autoFocus={folder !== null}
-          variant={folder ? 'default' : 'outline'}
+          autoFocus={folder !== null && !isThereAlready}
+          variant={folder && !isThereAlready ? 'default' : 'outline'}
           busy={running}
           disabled={!folder}
           onClick={() => folder && (starts ? start(folder) : add(folder))}
