@@ -74,7 +74,8 @@ export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps
         />
       }
     >
-      <p role="status" className="text-caption text-text-3 not-empty:mt-1.5">
+      {/* Its line stays while it is empty, so that nothing below moves while one types. */}
+      <p role="status" className="mt-1.5 min-h-4 text-caption text-text-3">
         {note}
       </p>
     </SettingRow>
