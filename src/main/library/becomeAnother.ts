@@ -14,6 +14,7 @@ import { insertRow } from '../storage/rows.ts'
 import { ITEM_TABLES as SYNCED_TABLES } from '../storage/schema/syncCapture.ts'
 import { getSettings, settingsChangedInBackground, updateSettings } from '../storage/settings.ts'
 import { finish, onCommit, type Steps, withoutSyncCapture } from '../storage/transactions.ts'
+import { keepComings } from './comings.ts'
 import { NAMES, nameNext, PARTS, PLACES, REMARKS, withIds } from './idColumns.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
@@ -33,6 +34,7 @@ export function becomeAnother(
   const rows = rowsOf(db, libraryId, entityType, id)
   const ids = idsAs([nextId], id, rows)
   replaceRows(db, libraryId, rows, ids)
+  keepComings(db, libraryId, ids)
   finish(nameNext(db, NAMES, [libraryId, PERSONAL_LIBRARY_ID], ids))
   if (libraryId === PERSONAL_LIBRARY_ID) renamePackItems(ids)
   tellOthers(db, libraryId, rows, ids, op)
@@ -114,6 +116,7 @@ export function* giveOtherIds(
     if (kind === 'variable') renameVariable.run(ids.get(id)!, id, libraryId)
     yield
   }
+  keepComings(db, libraryId, ids)
   yield* nameNext(db, NAMES, namedIn, ids)
   if (libraryId === PERSONAL_LIBRARY_ID) renamePackItems(ids)
   return ids

@@ -16,6 +16,7 @@ import { stampRow } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { captureBlockVersion } from './blocks/blockRows.ts'
 import { getBlock } from './blocks/blocks.ts'
+import { noteComing } from './comings.ts'
 import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
 import { assertFolderInLibrary, forgetEarlyFolder, withItemTransaction } from './folders.ts'
 import { embeddedBlockIds } from './itemState.ts'
@@ -279,6 +280,7 @@ function moveBlockRow(
   now: string,
   options: MoveOptions,
 ): Block {
+  noteComing(db, targetId, { kind: 'block', id }, now)
   const libraryId = libraryOfItem('block', id)!
   const last = db.prepare('SELECT updated_at FROM blocks WHERE id = ?').get(id)!.updated_at
   const row = db
@@ -299,6 +301,7 @@ function movePromptRow(
   now: string,
   options: MoveOptions,
 ) {
+  noteComing(db, targetId, { kind: 'prompt', id }, now)
   db.prepare(`
     UPDATE prompts SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ?
     WHERE id = ?`).run(targetId, folderId, timeOfEdit(updatedAt, now), id)

@@ -19,6 +19,7 @@ import { isTime } from '../kinds/fields.ts'
 import type { CarriedFile } from '../kinds/kind.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 import { listRows } from './listRows.ts'
+import { withoutThose, writtenElsewhere } from './writtenElsewhere.ts'
 
 type ExportSource = {
   db: DatabaseSync
@@ -40,6 +41,9 @@ export async function writeWorkspaceBundle(
   libraryId: string,
   { db, pace, damaged, together = [libraryId] }: ExportSource,
 ) {
+  const isOwn = libraryId === PERSONAL_LIBRARY_ID
+  // A backup is for its owner alone, and has all.
+  const leftOut = isOwn || damaged ? null : writtenElsewhere(db, libraryId)
   const gone = damaged ?? (() => {})
   const files: CarriedFile[] = []
   const carry = (file: CarriedFile) => void files.push(file)
@@ -47,13 +51,12 @@ export async function writeWorkspaceBundle(
   const namedBlocks = new Set<string>()
   const textsElsewhere = (blockIds: readonly string[]) => {
     for (const id of blockIds) namedBlocks.add(id)
-    return readTexts(blockIds)
+    return leftOut ? [] : readTexts(blockIds)
   }
   out.beginObject()
   await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
   await writeProperty(out, 'exportedAt', new Date().toISOString())
   await writeProperty(out, 'appVersion', APP_VERSION)
-  const isOwn = libraryId === PERSONAL_LIBRARY_ID
   if (!isOwn) await writeProperty(out, 'ofTeam', true)
   for (const kind of BUNDLE_KINDS) {
     let isBegun = false
@@ -64,6 +67,7 @@ export async function writeWorkspaceBundle(
     }
     if (!OPTIONAL_LISTS.includes(kind.list)) begin()
     for await (const row of listRows(db, kind, libraryId, pace)) {
+      if (leftOut?.has(row.id)) continue
       if (!isBegun) begin()
       const target = {
         carry,
@@ -71,7 +75,8 @@ export async function writeWorkspaceBundle(
         textsElsewhere,
         damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))),
       }
-      await out.value(withTimes(kind.entry(row, target)))
+      const entry = withTimes(kind.entry(row, target))
+      await out.value(leftOut ? withoutThose(entry, leftOut) : entry)
       await pace.step()
     }
     if (isBegun) await out.end()

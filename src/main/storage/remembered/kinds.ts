@@ -96,6 +96,8 @@ export const REMEMBERED = {
     outlivesFolder: 'no',
   },
 
+  /** It came from another library then, with its history. What it was before that is nothing for the others here. */
+  came: { key: ['id', 'kind'], columns: { ts: 'cameAt' }, outlivesFolder: 'with its item' },
   /** The item is in another library, and goes on there. Ends when somebody has it here again. */
   movedAway: { word: 'left', ...MOVE },
   /** It was moved away, but somebody has edited it here later: so it is still here, until the two are split. */

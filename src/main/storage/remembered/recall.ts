@@ -101,10 +101,10 @@ export function forgetAll(db: DatabaseSync, kind: RememberedKind) {
   db.prepare('DELETE FROM sync_item_clock WHERE kind = ?').run(wordOf(kind))
 }
 
-/** As if this computer had never heard of the item. */
+/** As if this computer had never heard of the item. But its history may still be from elsewhere. */
 export function forgetItem(db: DatabaseSync, libraryId: string, id: string) {
   db.prepare(`
-    DELETE FROM sync_item_clock WHERE library_id = :libraryId
+    DELETE FROM sync_item_clock WHERE library_id = :libraryId AND kind <> 'came'
       AND (item_id = :id OR item_id >= :id || ':' AND item_id < :id || ';')`).run({ libraryId, id })
 }
 

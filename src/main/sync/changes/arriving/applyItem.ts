@@ -4,6 +4,7 @@ import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../../shared/libraries.ts'
 import { deleteAttachmentsOnCommit, writeAttachment } from '../../../library/attachments.ts'
 import { noteDeletedElsewhere } from '../../../library/blocks/missingBlocks.ts'
+import { noteComing } from '../../../library/comings.ts'
 import { thisDeviceId } from '../../../storage/device.ts'
 import { UNREADABLE } from '../../../storage/encryption.ts'
 import type { Row } from '../../../storage/records.ts'
@@ -107,6 +108,7 @@ export function applyItem(
       undoDeletion(db, libraryId, payload, meta, here)
   }
   noteBackHere(db, libraryId, payload, isElsewhere)
+  if (isElsewhere && op !== 'delete') noteComing(db, libraryId, payload, meta.ts)
   // Without a row, a line says nothing of what stands here.
   const untold = here && payload.rowAbsent && hasParts(kind)
   const times = untold ? heldTimes(db, libraryId, kind, payload.id) : merged?.times

@@ -89,7 +89,8 @@ export function isWorthVersion(
   const { kind, op } = payload
   if ((kind !== 'block' && kind !== 'prompt') || op === 'delete') return false
   if (versionsTravel(libraryId, payload)) return false
-  if (!row || wordsDiffer(change, row)) return true
+  // It came from elsewhere: its history in this library begins with that.
+  if (row?.workspace_id !== libraryId || wordsDiffer(change, row)) return true
   return bringsWords(payload) && wordsDiffer(payload, row)
 }
 
