@@ -1,6 +1,6 @@
 import { useId } from 'react'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
-import type { Block } from '../../../shared/items.ts'
+import { type Block, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -19,6 +19,7 @@ import { Message } from '../../foundation/controls/Message.tsx'
 import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { itemTarget } from '../../foundation/state/screens.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -58,6 +59,7 @@ export function EditBlockDialog({
   const hasTags = useFeature('tags')
   const { variableNames } = useLibraryVariables(block.libraryId)
   const { reloadBlocks, reloadPrompts } = useAppData()
+  const { libraryName } = useLibraries()
   const key = editKey('block', block.id)
   const { draft, began, hasEdits, held, change, toSave } = useEdits({
     opened: block,
@@ -112,7 +114,9 @@ export function EditBlockDialog({
           <DialogDescription>
             {isEmbedded
               ? 'This block is embedded in this prompt only. Your changes are saved when you save the prompt.'
-              : 'This block is saved in your Block Library.'}
+              : block.libraryId === PERSONAL_LIBRARY_ID
+                ? 'This block is saved in your Block Library.'
+                : `This block is saved in ${libraryName(block.libraryId)}. Everyone there gets your changes.`}
           </DialogDescription>
         </DialogHeader>
         <div ref={form} onFocusCapture={noteFocus} className="flex flex-col gap-4">

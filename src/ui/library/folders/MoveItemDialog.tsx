@@ -245,8 +245,8 @@ function BlocksGoAlong({
         ))}
       </ul>
       <p className="text-text-2">
-        Other prompts of yours that use {isOne ? 'it' : 'them'} keep working on computers that have{' '}
-        {libraryName}.
+        On computers that have {libraryName}, other prompts of yours that use{' '}
+        {isOne ? 'it' : 'them'} keep working, and say what is written there from then on.
       </p>
       <FieldError>{problem}</FieldError>
       <DialogFooter>
