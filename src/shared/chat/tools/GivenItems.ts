@@ -259,7 +259,7 @@ export class ToolCall {
     const answer = parseJson(result.text)
     for (const item of itemsIn(answer)) this.#given.note(withWholeContent(item))
     const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(answer)
-    return note ? { ...result, note } : result
+    return note ? { ...result, note: [result.note ?? [], note].flat().join('\n') } : result
   }
 
   #assertAsTold(id: string | null) {

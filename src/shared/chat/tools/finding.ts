@@ -2,6 +2,7 @@
 
 import { z } from 'zod'
 import { PromptItemKindSchema, SaveModeSchema } from '../../schemas/items.ts'
+import type { SearchResults } from '../../schemas/search.ts'
 import type { AppConfig, AppSettings } from '../../settings/defaults.ts'
 import { hasTag, withTag } from '../../text/tags.ts'
 import { shortName } from '../cards/names.ts'
@@ -47,6 +48,9 @@ export const overviewTools = [
   }),
 ]
 
+const NO_SUCH_PHRASE =
+  'Words are found only where they stand together like this. Search again with one of them.'
+
 export const searchTools = [
   defineTool({
     name: 'search',
@@ -82,7 +86,10 @@ export const searchTools = [
         value === undefined ? [] : [value].flat().map((one) => [name, String(one)]),
       )
       const search = new URLSearchParams(pairs).toString()
-      return answerOf(request(search === '' ? '/search' : `/search?${search}`))
+      const found = await request(search === '' ? '/search' : `/search?${search}`)
+      const hasSeveralWords = /\S\s+\S/.test(query ?? '')
+      const isMissed = hasSeveralWords && (found as SearchResults).total === 0
+      return { ...textResult(found), ...(isMissed && { note: NO_SUCH_PHRASE }) }
     },
   }),
   defineTool({

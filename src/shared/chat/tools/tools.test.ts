@@ -109,6 +109,18 @@ test('a tool that reads answers without what it doesn’t know, and says so', as
   })
 })
 
+test('a search that finds nothing for several words says why', async () => {
+  const tool = mcpToolsFor('read-only').find(({ name }) => name === 'search')!
+  const noteOn = async (query: string, total: number) => {
+    const call = new GivenItems().begin(tool, { query, sort: 'name' }, async () => ({ total }))
+    return (await call.run()).note?.split('\n').length
+  }
+  // Beside the one about the field that there isn't.
+  assert.equal(await noteOn('review pull request', 0), 2)
+  assert.equal(await noteOn('review pull request', 1), 1)
+  assert.equal(await noteOn(' review ', 0), 1)
+})
+
 test('a prompt that still asks for something gives no text', async () => {
   const who = { name: 'who', hasDefault: true, default: 'Ana' }
   const runtime = [{ ...who, name: 'answered' }, who]
