@@ -71,7 +71,7 @@ export const skillTools = [
   }),
   defineTool({
     name: 'update_skill',
-    description: `Replace the text of a Skill saved with save_skill: pass the full SKILL.md. A new version is recorded. \`files\` replaces its supporting files with exactly that list; leave it out to keep them. Only a Skill written as text can be replaced this way. ${FULL_ACCESS}`,
+    description: `Replace the text of a Skill saved with save_skill: pass the full SKILL.md, made from what get_skill gives. A SKILL.md that was saved to a folder has its variables filled in and lacks the hidden comments: carry over only what was changed there. A new version is recorded. \`files\` replaces its supporting files with exactly that list; leave it out to keep them. Only a Skill written as text can be replaced this way. ${FULL_ACCESS}`,
     input: {
       id: idParam,
       skillMd,
@@ -92,7 +92,7 @@ export const skillTools = [
   defineTool({
     name: 'get_skill',
     description:
-      'Get a Skill as its SKILL.md and files, ready to save to a folder: `folderName` (the folder to save it in), `skillMd` (the front matter and instructions exactly as saved, `{{variables}}` not filled in), `files` (each `path` and `text`) and `warnings`. resolve_prompt gives the finished text with variables filled in.',
+      'Get a Skill as its SKILL.md and files, to read or change it: `folderName` (the folder to save it in), `skillMd` (the front matter and instructions exactly as saved, `{{variables}}` not filled in and hidden comments kept), `files` (each `path` and `text`) and `warnings`. To save it to a folder, write these files and, as its SKILL.md, the text of resolve_prompt: there the variables are filled in, and the hidden comments left out.',
     input: { id: idParam },
     access: 'read',
     async run({ id }, request) {

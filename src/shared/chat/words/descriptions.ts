@@ -51,7 +51,7 @@ const CHAT_TOOL_DESCRIPTIONS: Partial<Record<LibraryToolName, string>> = {
   save_skill:
     'Save a Skill from its whole SKILL.md: --- front matter with name and description (what it does and when to use it), then the instructions. A bad name is fixed and reported in `fixes`; a missing description is refused. Use this, not create_prompt, to save a Skill.',
   update_skill:
-    'Replace the text of a Skill saved with save_skill, from its whole SKILL.md. A new version is recorded. A Skill built from blocks is refused.',
+    'Replace the text of a Skill saved with save_skill, from its whole SKILL.md, made from what get_skill gives. One that was saved to a folder has its variables filled in and lacks the hidden comments: carry over only what was changed there. A new version is recorded. A Skill built from blocks is refused.',
   get_skill: "Get a Skill's SKILL.md exactly as saved, with its files and warnings.",
   create_folder:
     'Create a folder; parentId null for a top-level one. It goes in the personal library unless libraryId names another, and a parent must be in the same library.',
