@@ -44,9 +44,10 @@ export function accessGate(request: Request, response: Response, next: NextFunct
   if (isKeptFrom(client, request, routePath)) return refuse(APP_ONLY)
   const externalAccess = readExternalAccess()
   if (externalAccess === 'off') return refuse(TURNED_OFF)
-  if (client === 'mcp' && !isOwnCall(request)) {
-    noteMcpConnection(name, request.get(MCP_TOOLS_HEADER))
-  }
+  const tools = request.get(MCP_TOOLS_HEADER)
+  // Whoever names neither itself nor its tools is no AI app, but a script of the person's own.
+  const isAiApp = client === 'mcp' && (name ?? tools) !== undefined
+  if (isAiApp && !isOwnCall(request)) noteMcpConnection(name, tools)
   if (externalAccess === 'read-only' && !isReading(request, routePath)) return refuse(READ_ONLY)
 
   noteAccess(client, name, 'allowed')

@@ -143,7 +143,7 @@ test('what outside clients get beyond the table of routes', async (t) => {
   assert.equal((await outside('renderer')).status, 404)
 })
 
-test('an agent with older tools is noticed, even when refused; the application’s own calls are not', async (t) => {
+test('an agent with older tools is noticed, even when refused; a script and the application’s own calls are not', async (t) => {
   const { call } = await openTestApi(t)
   updateSettings({ externalAccess: 'read-only' })
   const noticed = () => appNotices().map(({ id }) => id)
@@ -151,6 +151,7 @@ test('an agent with older tools is noticed, even when refused; the application�
     (await call('mcp', 'POST /blocks', {}, { [OWN_CALL_HEADER]: OWN_CALL_MARK })).status,
     403,
   )
+  assert.equal((await call('mcp', 'GET /blocks')).status, 200)
   assert.deepEqual(noticed(), [])
   const agent = { 'X-Brindlewick-Mcp-Client': 'Cursor', [OWN_CALL_HEADER]: 'guessed' }
   assert.equal((await call('mcp', 'POST /blocks', {}, agent)).status, 403)
