@@ -22,6 +22,7 @@ import { wholeMessages } from './wholeMessages.ts'
 const INSTRUCTIONS = `Brindlewick is the person's own library of prompts for AI models, on this computer. Blocks are parts that several prompts share: a dynamic prompt is made of blocks and follows them, a static one has a text of its own.
 To use a prompt, find it with search, get its text with resolve_prompt, then do what the text says.
 A text may hold {{name}}: the variable of that name fills it, or with runtime true the person does, each time. Without such a variable, the braces stay.
+The text of a block or an ordinary prompt is Markdown: outside of code, \\* stands for * and \\_ for _. Write the sign alone where you put it into a file; resolve_prompt has done so.
 Deleted blocks and prompts can't be restored with these tools. The person can do it for ${RECENTLY_DELETED_DAYS} days, in Brindlewick under Archive → Recently deleted. Deleted variables, notes, expected outputs and folders are gone for good.`
 
 const connection = new Connection()
