@@ -160,3 +160,49 @@ test('a long name gives way to the values when the window gets narrow', async (t
   await page.setViewportSize({ width: 1000, height: 800 })
   await page.waitForFunction((cell) => cell!.clientWidth < 300, name)
 })
+
+test('once nothing misses a variable any more, the lists show everything again', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const add = async (name: string, staticText: string) => {
+        const prompt = { name, description: '', tags: [], saveMode: 'static', staticText }
+        return (await request<{ id: string }>('renderer', 'POST', '/prompts', prompt)).body.id
+      }
+      await add('Letter', 'Dear {{name}}')
+      await add('Quiz', 'Ask me')
+      await request('renderer', 'POST', `/prompts/${await add('Old', '{{gone}}')}/archive`)
+    },
+  })
+  const filter = button(page, 'Remove Has unresolved variables filter')
+  const quiz = button(page, 'Quiz')
+  await button(page, 'Variables').click()
+  await button(page, 'Show them').click()
+  await button(page, 'Letter').click()
+  await button(page, 'Create variable “name”').click()
+  await page.getByLabel('Value', { exact: true }).fill('Ann')
+  await page.keyboard.press('Control+s')
+  await page.getByRole('heading', { name: 'Edit variable' }).waitFor()
+  await button(page, 'Prompts').click()
+  await quiz.waitFor()
+  assert.equal(await filter.count(), 0)
+
+  // Whoever asks now is told that there is none.
+  await button(page, 'Unresolved variables').click()
+  await page.getByText('No prompts match your filter.').waitFor()
+  await button(page, 'Explorer').click()
+  await quiz.waitFor()
+
+  // An AI app may mend the last one, too.
+  const misses = {
+    name: 'Plan',
+    description: '',
+    tags: [],
+    saveMode: 'static',
+    staticText: '{{x}}',
+  }
+  await backEnd.request('mcp', 'POST', '/prompts', misses)
+  await button(page, 'Unresolved variables · 1').click()
+  await quiz.waitFor({ state: 'detached' })
+  await backEnd.request('mcp', 'POST', '/variables', { name: 'x', value: '1' })
+  await quiz.waitFor()
+})

@@ -1,6 +1,9 @@
 import { TriangleAlert } from 'lucide-react'
+import { useEffect, useEffectEvent } from 'react'
+import { EMPTY_UNRESOLVED } from '../foundation/api/listSync.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Hint } from '../foundation/controls/Tooltip.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { type UnresolvedScope, useUnresolvedCount } from './useUnresolvedCount.ts'
@@ -9,6 +12,7 @@ import { type UnresolvedScope, useUnresolvedCount } from './useUnresolvedCount.t
 export function UnresolvedVariablesToggle({ scope }: { scope: UnresolvedScope }) {
   const { unresolvedOnly, toggleUnresolvedOnly } = useAppFilters()
   const count = useUnresolvedCount(scope)
+  useEndOfFilter()
   if (!useFeature('variables')) return null
 
   return (
@@ -29,4 +33,18 @@ export function UnresolvedVariablesToggle({ scope }: { scope: UnresolvedScope })
       </Button>
     </Hint>
   )
+}
+
+/**
+ * Once the last of them is mended, the lists show everything again. Whoever asks when there is none sees that,
+ * until they open another screen.
+ */
+function useEndOfFilter() {
+  const isKnown = useAppData().unresolved !== EMPTY_UNRESOLVED
+  const isDone = useUnresolvedCount() === 0 && isKnown
+  const { unresolvedOnly, changeFilters } = useAppFilters()
+  const end = useEffectEvent(() => unresolvedOnly && changeFilters({ unresolvedOnly: false }))
+  useEffect(() => {
+    if (isDone) end()
+  }, [isDone])
 }
