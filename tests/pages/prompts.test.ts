@@ -235,10 +235,18 @@ test('the line that is written stays in sight when a warning takes room from the
     },
     await text.getByText('{{somebody}}').elementHandle(),
   )
-  // The warning's button asks before it takes the text away.
-  await button(page, 'Create variable “somebody”').click()
-  await button(page, 'Keep Editing').click()
-  await text.getByText('{{somebody}}').waitFor()
+
+  // The way to the new variable would take the text away: it is there once that is saved.
+  const create = button(page, 'Create variable “somebody”')
+  assert.equal(await create.count(), 0)
+  await page.getByRole('textbox', { name: 'Name' }).fill('Letter')
+  await page.keyboard.press('Control+s')
+  await create.waitFor()
+  await button(page, 'Edit prompt').click()
+  await create.waitFor()
+  await text.pressSequentially('!')
+  await create.waitFor({ state: 'detached' })
+  await page.getByText('Unresolved variable: somebody').waitFor()
 })
 
 test('a limit is corrected letter by letter, and an emptied field switches it off', async (t) => {

@@ -4,6 +4,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import { useIsWriting } from '../../foundation/state/useScreen.ts'
 
 interface UnresolvedVariablesNoticeProps {
   names: readonly string[]
@@ -50,11 +51,15 @@ function Notice({ names, libraryId }: UnresolvedVariablesNoticeProps) {
   )
 }
 
-/** Those that aren't there; a variable that only goes round in a circle is. */
+/**
+ * Those that aren't there; a variable that only goes round in a circle is. None while something is being
+ * written here: the way to the new variable would cost it.
+ */
 function useCreatable(names: readonly string[], libraryId: string): readonly string[] {
   const { variables } = useAppData()
   const { screens } = useNavigation()
-  if (!screens.some(({ id }) => id === 'variables')) return []
+  const isWriting = useIsWriting()
+  if (isWriting || !screens.some(({ id }) => id === 'variables')) return []
   const own = variables.filter((variable) => variable.libraryId === libraryId)
   const known = new Set(own.map(({ name }) => readingKey(name)))
   return names.filter((name) => !known.has(readingKey(name)))
