@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { ListedBlock } from '../../src/shared/items.ts'
+import type { ListedBlock, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
@@ -482,4 +482,31 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
     await messages.hover()
     await page.mouse.wheel(0, -1000)
   }
+})
+
+test('a prompt that a chat wrote opens as blocks on Build, to be named and saved', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  const code = (...blocks: object[]) => JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const own = { name: 'Greeting', type: 'Role', content: 'Greet the patient.' }
+  const letter = { name: 'Letter', description: '', tags: [], saveMode: 'dynamic' }
+  const { body } = await backEnd.request<Prompt>('renderer', 'POST', '/prompts/from-code', {
+    ...letter,
+    code: code(own),
+  })
+  const id = body.blockRefs?.[0]?.blockId
+  const written = code({ id }, { name: 'Task', type: 'task', content: 'Write to {{patient}}.' })
+  server.play(`Here it is:\n\`\`\`json\n${written}\n\`\`\``)
+
+  await messageBox(page).fill('Build a prompt')
+  await page.keyboard.press('Enter')
+  await button(page, 'Save as prompt').click()
+  await page.getByRole('radio', { name: 'Visual', checked: true }).waitFor()
+  await page.getByRole('listitem', { name: 'Greeting' }).getByText('Greet the patient.').waitFor()
+  await page.getByRole('textbox', { name: 'Prompt name' }).fill('Note')
+  await button(page, 'Save as Dynamic').click()
+  await page.getByRole('heading', { name: 'Note', level: 2 }).waitFor()
+  const { body: prompts } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
+  const saved = prompts.find(({ name }) => name === 'Note')
+  assert.equal(saved?.blockRefs?.length, 2)
+  assert.notEqual(saved?.blockRefs?.[0]?.blockId, id)
 })

@@ -55,8 +55,8 @@ export function ChatScreen() {
     const { blocks, config } = data
     const readSome = apiClient.blocks.getSome
     try {
-      const read = await codeFromChat(code, { blocks, blockTypes: config.blockTypes, readSome })
-      goToScreen('canvas', { code: read })
+      const library = { blocks, blockTypes: config.blockTypes, readSome }
+      goToScreen('canvas', await codeFromChat(code, library))
     } catch (error) {
       session.showError(problemSentence(error, "Couldn't open this in Build. Try again."))
     }

@@ -13,5 +13,6 @@ test('code from a chat keeps the words of blocks that only their prompt has', as
     readSome: async (ids) => [own].filter(({ id }) => ids.includes(id)),
   })
   const stored = blocks.map((block) => ({ ...block, type: 'Role' }))
-  assert.deepEqual(JSON.parse(read).blocks, stored)
+  assert.deepEqual(JSON.parse(read.code).blocks, stored)
+  assert.deepEqual(read.blocks, [listed, own])
 })

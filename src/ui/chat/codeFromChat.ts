@@ -9,19 +9,19 @@ interface Library {
   readSome: (ids: readonly string[]) => Promise<readonly Block[]>
 }
 
-/** Blocks code from a chat, as it is to be stored: a block's words stay as that has them. */
-export async function codeFromChat(
-  code: string,
-  { blocks, blockTypes, readSome }: Library,
-): Promise<string> {
-  const known = new Map<string, Pick<Block, 'type' | 'content'>>(
-    blocks.map((block) => [block.id, block]),
-  )
-  const others = referencesIn(code).flatMap(({ id }) => (known.has(id) ? [] : id))
+/**
+ * Blocks code from a chat, as it is to be stored: a block's words stay as that has them. With the blocks that it
+ * names, as far as they are there.
+ */
+export async function codeFromChat(code: string, { blocks, blockTypes, readSome }: Library) {
+  const known = new Map<string, Block>(blocks.map((block) => [block.id, block]))
+  const ids = referencesIn(code).map(({ id }) => id)
+  const others = ids.filter((id) => !known.has(id))
   for (const block of await readSome(others)) known.set(block.id, block)
-  return codeFromAi(code, {
+  const read = codeFromAi(code, {
     storedBlock: (id) => known.get(id),
     readOthers: () => Array.from(known.values(), ({ content }) => content),
     blockTypes,
   })
+  return { code: read, blocks: ids.flatMap((id) => known.get(id) ?? []) }
 }

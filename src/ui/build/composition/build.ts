@@ -3,7 +3,12 @@
  * (`changes.ts`). What others change comes in wherever nothing is changed here.
  */
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
-import type { BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
+import type { Block, BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
+import {
+  type BlocksCodeReference,
+  parseBlocksCode,
+  wordsOfReference,
+} from '../../../shared/text/blocksCode.ts'
 import { defaultCategory, promptCategory, promptItemKind } from '../../../shared/text/categories.ts'
 import { promptSetStepIncludes } from '../../../shared/text/promptSets.ts'
 import type { BlockFields } from '../../items/form/blockFields.ts'
@@ -107,9 +112,11 @@ interface NewItem {
   kind?: BuildKind
   /** Blocks code to begin with. */
   code?: string
+  /** Those that it names, as far as they are there. */
+  blocks?: readonly Block[]
 }
 
-export function newBuild({ kind = 'prompt', code }: NewItem = {}): Build {
+export function newBuild({ kind = 'prompt', code, blocks = [] }: NewItem = {}): Build {
   return {
     ...NOTHING_HELD,
     activePrompt: null,
@@ -120,8 +127,36 @@ export function newBuild({ kind = 'prompt', code }: NewItem = {}): Build {
     categoryPicked: null,
     maxCharCount: null,
     skill: newSkillDraft,
-    ...(code !== undefined && { codeEditText: code, canvasView: 'code' }),
+    ...(code !== undefined && cardsOf(code, blocks)),
   }
+}
+
+/** Code that can't be read stays as it is, to be put right. */
+function cardsOf(code: string, blocks: readonly Block[]): Partial<Build> {
+  const parsed = parseBlocksCode(code)
+  if (!parsed.ok) return { codeEditText: code, canvasView: 'code' }
+  const newBlockDrafts = new Map<string, NewBlockDraft>()
+  function holdDraft(draft: NewBlockDraft): CanvasEntry {
+    const instanceId = newInstanceId()
+    newBlockDrafts.set(instanceId, draft)
+    return { kind: 'new', instanceId }
+  }
+  const entries = parsed.entries.map((entry): CanvasEntry => {
+    if (entry.kind === 'new') return holdDraft(entry)
+    const { id: blockId, includeName = false, includeType = false } = entry
+    const includes = { includeName, includeType }
+    const words = wordsToCopy(entry, blocks)
+    return words
+      ? holdDraft({ ...words, ...includes, saveToLibrary: false })
+      : { kind: 'reference', instanceId: newInstanceId(), blockId, ...includes }
+  })
+  return { composition: startHistory({ entries, tags: [] }), newBlockDrafts }
+}
+
+/** A new prompt can't refer to a block that only another one has. Null where the library has it. */
+function wordsToCopy(entry: BlocksCodeReference, blocks: readonly Block[]) {
+  const block = blocks.find(({ id }) => id === entry.id)
+  return block?.scopedToPromptId === null ? null : wordsOfReference({ ...block, ...entry })
 }
 
 export function buildOf(prompt: Prompt): Build {

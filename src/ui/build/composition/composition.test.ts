@@ -169,6 +169,34 @@ for (const [what, start, changes, expected] of [
   })
 }
 
+test('code from a chat begins as cards, with a copy of what only another prompt has', () => {
+  const code = (...entries: object[]) =>
+    JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: entries })
+  const words = { name: 'Style', type: 'Role', content: 'Be brief' }
+  const own = testBlock('own', { content: 'Its words', scopedToPromptId: 'Letter' })
+  const written = code(
+    { id: 'tone', content: 'Other' },
+    { id: 'own', name: 'Renamed', includeName: true },
+    { id: 'gone', ...words },
+    { id: 'lost' },
+    { ...words, content: 'New', saveToBlocksLibrary: true },
+  )
+  const build = newBuild({ code: written, blocks: [testBlock('tone'), own] })
+  assert.deepEqual(cards(build), ['tone', 'Its words', 'Be brief', 'lost', 'New'])
+  assert.deepEqual([build.canvasView, build.codeEditText], ['visual', null])
+  const [copy, , last] = build.newBlockDrafts.values()
+  assert.deepEqual([copy?.name, copy?.includeName, last?.saveToLibrary], ['Renamed', true, true])
+
+  // What was written there isn't lost with a click on "Clear", and comes back.
+  const cleared = does.clearCanvas()(build)
+  assert.ok(compositionChanged(build, CATEGORIES) && compositionChanged(cleared, CATEGORIES))
+  assert.deepEqual(cards(does.undoCanvas(cleared)), cards(build))
+  assert.equal(does.undoCanvas(build).composition, build.composition)
+
+  const broken = newBuild({ code: code({ id: 1 }) })
+  assert.deepEqual([broken.canvasView, broken.codeEditText], ['code', code({ id: 1 })])
+})
+
 test('undo brings back what was written on a card', () => {
   const written = after(
     buildOf(letter),

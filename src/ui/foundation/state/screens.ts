@@ -18,7 +18,7 @@
  */
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
-import type { Prompt } from '../../../shared/items.ts'
+import type { Block, Prompt } from '../../../shared/items.ts'
 import type { FeatureId } from '../../../shared/settings/features.ts'
 import type { ShortcutId } from '../../../shared/settings/shortcuts.ts'
 import type { SettingsTarget } from '../settings/settingsTarget.ts'
@@ -28,7 +28,7 @@ export interface ScreenRequests {
   home: undefined
   blocks: OpenRequest | CreateRequest
   /** To edit a prompt, or to begin a new one, be it with blocks code. */
-  canvas: { prompt: Prompt } | { code: string } | { create: 'prompt' | 'set' }
+  canvas: { prompt: Prompt } | CodeRequest | { create: 'prompt' | 'set' }
   explorer: CreateRequest // a folder
   archive: { search: string; tab: 'archived' | 'deleted' }
   prompts: OpenRequest | CreateRequest // a static prompt
@@ -51,6 +51,12 @@ export type ScreenTarget = {
 export interface OpenRequest {
   id: string
   mode: 'preview' | 'edit'
+}
+
+interface CodeRequest {
+  code: string
+  /** Those that it names, as far as they are there. */
+  blocks: readonly Block[]
 }
 
 /** Asks a screen for the form of a new item. */
