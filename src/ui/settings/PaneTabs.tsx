@@ -24,7 +24,12 @@ export function PaneTabs({ label, tabs, tab, onChange, children }: PaneTabsProps
           </Tabs.Trigger>
         ))}
       </Tabs.List>
-      <Tabs.Content value={tab} tabIndex={-1} data-settings-tab-panel={tab}>
+      <Tabs.Content
+        value={tab}
+        tabIndex={-1}
+        data-settings-tab-panel={tab}
+        className="outline-none"
+      >
         {children}
       </Tabs.Content>
     </Tabs.Root>
