@@ -29,7 +29,8 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
     [4, 'first'],
   ]) {
     await page.getByRole('button', { name: 'Add model' }).click()
-    await page.getByLabel(`Model ${place}`, { exact: true }).fill(`${name}`)
+    await reaches(page, `Model ${place}`)
+    await page.keyboard.type(`${name}`)
   }
   // The next one comes under the pointer, and stays.
   await page.getByRole('button', { name: 'Remove model 2' }).dblclick()

@@ -121,6 +121,8 @@ function ModelFields({ id, form }: Pick<ProviderFormProps, 'id' | 'form'>) {
         <div key={row.id} className="flex items-center gap-1">
           <Input
             {...AS_TYPED}
+            // One that was just added.
+            autoFocus={index > 0 && row.name === ''}
             aria-label={index === 0 ? 'Models' : `Model ${index + 1}`}
             maxLength={MODEL_NAME_MAX}
             value={row.name}
