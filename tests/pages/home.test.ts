@@ -122,6 +122,21 @@ test('a team’s item says whose it is wherever one’s own may have the same na
   await page.getByRole('group', { name: 'Tone' }).filter({ has: mark }).waitFor()
 })
 
+test('kinds stand beside all names of a list or none', async (t) => {
+  const { page, backEnd } = await openHome(t, [widget('recent', 0, 0)])
+  const rows = card(page, 'Recent').getByRole('button', { name: /(Block|Prompt)$/ })
+  const shown = () =>
+    rows
+      .getByText(/^(Block|Dynamic Prompt)$/)
+      .evaluateAll((kinds) => kinds.map((kind) => kind.getBoundingClientRect().width > 1))
+  await rows.nth(3).waitFor()
+  assert.deepEqual(await shown(), [true, true, true, true])
+  const long = { name: 'Answer to a long complaint', type: 'Role', content: 'Sorry', tags: [] }
+  await backEnd.request('mcp', 'POST', '/blocks', long)
+  await rows.nth(4).waitFor()
+  assert.deepEqual(await shown(), [false, false, false, false, false])
+})
+
 test('Enter and the arrows go by what is typed, also before a long library is looked through', async (t) => {
   const { page } = await openHome(t, [])
   const search = page.getByRole('combobox', { name: 'Search' })

@@ -11,13 +11,16 @@ import { StarRating } from '../../library/StarRating.tsx'
 
 interface ArtifactRowMiniProps {
   entry: ArtifactEntry
-  /** In a card that is wide enough, where the name leaves room for it. */
+  /** In a list of `KIND_COLUMNS`. */
   showsKind?: boolean
   /** Under the name stand its heart and its stars, where it has any. */
   showsMarks?: boolean
   /** A count or date at its end. */
   children?: ReactNode
 }
+
+/** The kinds stand beside all names or none: where the longest name leaves room for them. */
+export const KIND_COLUMNS = 'grid grid-cols-[minmax(0,max-content)_1fr] content-start'
 
 /** An item in a list of Home, which opens it. */
 export function ArtifactRowMini({
@@ -36,38 +39,39 @@ export function ArtifactRowMini({
       title={name}
       onClick={() => openItem(kind, id)}
       className={cn(
-        'flex w-full items-start gap-2.5 rounded-row px-2 text-left hover:bg-hover focus-visible:-outline-offset-2',
+        'col-span-full flex w-full items-start rounded-row px-2 text-left hover:bg-hover focus-visible:-outline-offset-2',
+        showsKind && 'grid grid-cols-subgrid',
         hasMarks ? 'py-0.75' : 'py-1.75',
       )}
       {...useRovingRow(entry.key)}
     >
-      <Icon aria-hidden className="my-0.5 text-text-2" />
-      <span className="min-w-0 flex-1">
-        <span className="flex h-5 flex-wrap items-baseline gap-x-2 overflow-hidden">
-          <span dir="auto" className="max-w-full grow truncate">
+      <span className="flex min-w-0 flex-1 items-start gap-2.5">
+        <Icon aria-hidden className="my-0.5 text-text-2" />
+        <span className="min-w-0 flex-1">
+          <span dir="auto" className="block truncate">
             {name}
           </span>
-          {showsKind && (
-            <span className="shrink-0 text-caption text-text-3 @max-[18rem]/widget:hidden">
-              {kindLabel(entry)}
+          {hasMarks && (
+            <span className="flex h-4 flex-wrap items-center gap-x-1.5 gap-y-4 overflow-hidden">
+              {favorite && (
+                <Heart role="img" aria-label="Favorited" className="size-3 fill-heart text-heart" />
+              )}
+              {rating !== null && (
+                <span role="img" aria-label={`${rating} of 5 stars`} className="flex">
+                  <StarRating readOnly value={rating} />
+                </span>
+              )}
             </span>
           )}
         </span>
-        {hasMarks && (
-          <span className="flex h-4 flex-wrap items-center gap-x-1.5 gap-y-4 overflow-hidden">
-            {favorite && (
-              <Heart role="img" aria-label="Favorited" className="size-3 fill-heart text-heart" />
-            )}
-            {rating !== null && (
-              <span role="img" aria-label={`${rating} of 5 stars`} className="flex">
-                <StarRating readOnly value={rating} />
-              </span>
-            )}
-          </span>
-        )}
+        <LibraryMark libraryId={entry.data.libraryId} className="my-0.75" />
       </span>
-      <LibraryMark libraryId={entry.data.libraryId} className="my-0.75" />
-      {children}
+      <span className="flex items-start gap-2.5">
+        <span className="@container/kind flex-1 text-right text-caption leading-5 text-text-3">
+          {showsKind && <span className="@max-[6rem]/kind:sr-only">{kindLabel(entry)}</span>}
+        </span>
+        {children}
+      </span>
     </button>
   )
 }

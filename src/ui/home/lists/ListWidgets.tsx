@@ -1,3 +1,4 @@
+import { cn } from '../../foundation/controls/cn.ts'
 import { KeptScroller } from '../../foundation/state/KeptScroller.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature, useSettings } from '../../foundation/state/useSettings.tsx'
@@ -6,7 +7,7 @@ import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { FIRST_COUNT, type FirstLists, useFirstItems } from '../../library/entries/useFirstItems.ts'
 import { EmptyWidget } from '../EmptyWidget.tsx'
 import type { WidgetProps } from '../widgetProps.ts'
-import { ArtifactRowMini } from './ArtifactRowMini.tsx'
+import { ArtifactRowMini, KIND_COLUMNS } from './ArtifactRowMini.tsx'
 import { favoriteEntries, recentEntries } from './listEntries.ts'
 
 export function FavoritesWidget({ widget }: WidgetProps) {
@@ -58,7 +59,7 @@ function EntryList({ widget, entries, empty }: EntryListProps) {
   if (entries.length === 0) return <EmptyWidget>{empty}</EmptyWidget>
   return (
     <RovingRows className="min-h-0 flex-1">
-      <KeptScroller name={widget.id} className="h-full scrolls-2 pb-2">
+      <KeptScroller name={widget.id} className={cn('h-full scrolls-2 pb-2', KIND_COLUMNS)}>
         {entries.map((entry) => (
           <ArtifactRowMini
             key={entry.key}

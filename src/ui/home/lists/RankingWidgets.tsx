@@ -1,11 +1,12 @@
 import { useMemo } from 'react'
+import { cn } from '../../foundation/controls/cn.ts'
 import { KeptScroller } from '../../foundation/state/KeptScroller.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { EmptyWidget } from '../EmptyWidget.tsx'
 import { useHomeLibrary } from '../useHomeLibrary.ts'
 import type { WidgetProps } from '../widgetProps.ts'
-import { ArtifactRowMini } from './ArtifactRowMini.tsx'
+import { ArtifactRowMini, KIND_COLUMNS } from './ArtifactRowMini.tsx'
 import { blockUsageRanking, type RankedEntry, versionRanking } from './rankings.ts'
 
 export function BlockUsageWidget({ widget }: WidgetProps) {
@@ -55,7 +56,7 @@ function RankedList({ widget, ranked, showsKind, empty }: RankedListProps) {
   if (ranked.length === 0) return <EmptyWidget>{empty}</EmptyWidget>
   return (
     <RovingRows className="min-h-0 flex-1">
-      <KeptScroller name={widget.id} className="h-full scrolls-2 pb-2">
+      <KeptScroller name={widget.id} className={cn('h-full scrolls-2 pb-2', KIND_COLUMNS)}>
         {ranked.map(({ entry, count }) => (
           <ArtifactRowMini key={entry.key} entry={entry} showsKind={showsKind}>
             <span className="shrink-0 font-semibold tabular-nums">{count}</span>
