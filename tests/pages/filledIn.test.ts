@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Page } from 'playwright-core'
 import type { Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
@@ -152,20 +153,7 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     ['how', 'End', '   - how\n3. Answer\n7. Sign\n\n> Bye\n\nEnd'],
     ['nsw', 'nsw', 'nsw'],
   ]) {
-    await page.evaluate(
-      ([first, last]) => {
-        const text = document.querySelector('.markdown-text')!
-        const words = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
-        const find = (word: string) => {
-          while (!words.currentNode.nodeValue?.includes(word)) words.nextNode()
-          return [words.currentNode, words.currentNode.nodeValue!.indexOf(word)] as const
-        }
-        const start = find(first!)
-        const [end, position] = find(last!)
-        getSelection()!.setBaseAndExtent(...start, end, position + last!.length)
-      },
-      [first, last],
-    )
+    await selectWords(page, first, last)
     // Until the code for it has been loaded, the browser copies.
     let text: string
     const start = Date.now()
@@ -176,3 +164,61 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     assert.equal(text, copied)
   }
 })
+
+test('words are copied with their marks, but without the colours and font of the window', async (t) => {
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      const staticText =
+        'Dear **all**,\n\nwe [meet](https://lake.example) *soon*.\n\n- Bring **warm** coats\n- Bye\n\nThe **school**'
+      const description = 'For parents\nand pupils'
+      const prompt = { name: 'Letter', description, tags: [], saveMode: 'static', staticText }
+      await request('renderer', 'POST', '/prompts', prompt)
+    },
+  })
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  await page.getByRole('button', { name: 'Letter', exact: true }).click()
+  const end = page.locator('.markdown-text p').last()
+  await end.waitFor()
+  const link = '<a href="https://lake.example/" rel="noopener noreferrer">'
+  for (const [select, copied] of [
+    [() => selectWords(page, 'all', 'we'), '<p><strong>all</strong>,</p>\n<p>we</p>'],
+    [() => selectWords(page, 'eet', 'soon'), `${link}eet</a> <em>soon</em>`],
+    [() => selectWords(page, 'arm', 'coats'), '<strong>arm</strong> coats'],
+    [() => selectWords(page, 'Bring ', 'Bring '), 'Bring&nbsp;'],
+    [() => end.click({ clickCount: 3, position: { x: 5, y: 5 } }), 'The <strong>school</strong>'],
+    [() => selectWords(page, 'parents', 'and', 'body'), 'parents<br>and'],
+  ] as const) {
+    // Until the code for it has been loaded, the browser copies.
+    let html: string
+    const start = Date.now()
+    do {
+      await select()
+      await page.keyboard.press('Control+c')
+      const read = page.evaluate(async () => {
+        const [item] = await navigator.clipboard.read()
+        return (await item.getType('text/html')).text()
+      })
+      html = await read.catch(() => '') // it is still being written
+    } while (html !== copied && Date.now() - start < PATIENCE_MS)
+    assert.equal(html, copied)
+  }
+})
+
+/** From the first place of one text to the end of another. */
+async function selectWords(page: Page, first: string, last: string, within = '.markdown-text') {
+  await page.evaluate(
+    ([first, last, within]) => {
+      const text = document.querySelector(within)!
+      const words = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
+      const find = (word: string) => {
+        while (!words.currentNode.nodeValue?.includes(word)) words.nextNode()
+        return [words.currentNode, words.currentNode.nodeValue!.indexOf(word)] as const
+      }
+      const start = find(first)
+      const [end, position] = find(last)
+      getSelection()!.setBaseAndExtent(...start, end, position + last.length)
+    },
+    [first, last, within],
+  )
+}

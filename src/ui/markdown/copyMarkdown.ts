@@ -31,10 +31,10 @@ function markdownToClipboardHtml(text: string): string {
     .join('')
 }
 
-/** Where HTML is pasted, several spaces would be one, and code would lose its indents. */
+/** Where HTML is pasted, several spaces would be one, one at an end none, and code would lose its indents. */
 export function withHardSpaces(html: string): string {
   return html.replace(
-    /<pre[\s\S]*?<\/pre>|<[^>]*>|(?<=<(?:br|p)>)[ \t]+|[ \t]{2,}|\t/g,
+    /<pre[\s\S]*?<\/pre>|<[^>]*>|(?<=<(?:br|p)>)[ \t]+|[ \t]{2,}|\t|^ | (?=(?:<\/\w+>)*$)/g,
     (found) => {
       if (found.startsWith('<')) return found
       const width = found.replaceAll('\t', '    ').length

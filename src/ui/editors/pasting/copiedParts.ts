@@ -1,47 +1,75 @@
 import { plainText } from '../../../shared/markdown/plainText.ts'
 import { withHardSpaces } from '../../markdown/copyMarkdown.ts'
+import { sanitizeCopiedHtml } from '../../markdown/sanitize.ts'
 import { htmlToMarkdown } from './pastedHtml.ts'
 
 /**
- * Who selects a part of a shown text and copies it gets it as it looks: where only plain text is
- * taken, browsers leave out the numbers and marks of lists, the lines of code and the signs of quotes.
+ * Who selects a part of a shown text and copies it gets it as it looks, but without the window's
+ * colours and font: browsers take them along, and in a letter the dark theme's are black bars. Where
+ * only plain text is taken, they leave out the numbers and marks of lists, the lines of code and the
+ * signs of quotes.
  */
 export function copyPartsAsShown() {
   addEventListener('copy', (event) => {
-    const part = selectedPart()
-    if (!part || !event.clipboardData) return
-    part.innerHTML = withHardSpaces(part.innerHTML)
+    const selection = getSelection()
+    // Fields and editors copy by themselves.
+    if (event.defaultPrevented || !event.clipboardData || selection?.isCollapsed !== false) return
+    const words = String(selection).replaceAll('\u00A0', ' ')
+    if (words.trim() === '') return
+    const { part, hasSigns } = selectedPart(selection.getRangeAt(0))
+    part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))
     event.clipboardData.setData('text/html', part.innerHTML)
-    event.clipboardData.setData('text/plain', plainText(htmlToMarkdown(part)))
+    event.clipboardData.setData('text/plain', hasSigns ? plainText(htmlToMarkdown(part)) : words)
     event.preventDefault()
   })
 }
 
 const HAS_SIGNS = 'li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6'
 
-/** With all that stands around it in its text; null for words or code alone, which any browser copies right. */
-function selectedPart(): HTMLElement | null {
-  const selection = getSelection()
-  if (!selection || selection.isCollapsed) return null
-  const range = selection.getRangeAt(0)
-  const common = elementOf(range.commonAncestorContainer)
-  const text = common?.closest('.markdown-text')
-  if (!text || text.matches('[contenteditable]')) return null
+const ONE_LINE = 'p, li, td, th, :not(pre) > code'
 
-  const part = document.createElement('div')
-  part.append(range.cloneContents())
-  const words = part.textContent.trim()
-  const isAll = (element: Element) => element.textContent.trim() === words
-  // The selection may reach right up to the next line.
-  const alone = [part, ...part.querySelectorAll('*')].findLast(isAll)
-  if (!alone?.querySelector(HAS_SIGNS)) return null
-  for (let around = common!; around !== text; around = around.parentElement!) {
+/** With all that stands around it in its text; from within one line of it the words alone. */
+function selectedPart(selected: Range): { part: HTMLElement; hasSigns: boolean } {
+  const range = withoutTouchedLines(selected)
+  const common = elementOf(range.commonAncestorContainer)!
+  const content = range.cloneContents()
+  const hasSigns = content.querySelector(HAS_SIGNS) !== null
+  const text = common.closest('.markdown-part, .markdown-text') ?? common.parentElement!
+  const outer = (!hasSigns && common.closest(ONE_LINE)) || text
+  const part = outer.cloneNode() as HTMLElement
+  part.append(content)
+  for (let around = common; around !== outer; around = around.parentElement!) {
     const copy = around.cloneNode() as Element
     copy.append(...part.childNodes)
     part.append(copy)
   }
-  keepFirstNumbers(part, range.startContainer)
-  return part
+  for (const element of [part, ...part.querySelectorAll('*')]) {
+    if (element.matches('.select-none')) element.remove()
+    // What is shown as it was typed has no elements for its lines.
+    if (element.matches('[class*="whitespace-pre"]')) {
+      element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
+    }
+  }
+  if (hasSigns) keepFirstNumbers(part, range.startContainer)
+  return { part, hasSigns }
+}
+
+/** Three clicks select a line right up to the next one. */
+function withoutTouchedLines(selected: Range): Range {
+  const range = selected.cloneRange()
+  const texts = document.createTreeWalker(document, NodeFilter.SHOW_TEXT)
+  const isBlank = () => !texts.currentNode.nodeValue?.trim()
+  if (range.startOffset === range.startContainer.nodeValue?.length) {
+    texts.currentNode = range.startContainer
+    while (texts.nextNode() && isBlank());
+    range.setStartBefore(texts.currentNode)
+  }
+  if (range.endOffset === 0) {
+    texts.currentNode = range.endContainer
+    while (texts.previousNode() && isBlank());
+    range.setEndAfter(texts.currentNode)
+  }
+  return range
 }
 
 /** The entries that the part begins in would count from 1. */
