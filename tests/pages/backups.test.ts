@@ -104,6 +104,10 @@ test('App Lock goes on only with a kit that is kept, and the kit opens it again'
 
   await press('Lock now')
   await press('Forgot password?')
+  // A window with little height is scrolled to either end of it.
+  await page.setViewportSize({ width: 640, height: 360 })
+  const heading = await page.getByRole('heading', { name: 'Unlock with your' }).boundingBox()
+  assert.ok(heading!.y >= 0, `${heading!.y} px`)
   await bringKit(app, kit)
   await page.getByLabel('New password').fill('wxyz')
   await page.getByLabel('Type it again').fill('wxyz')

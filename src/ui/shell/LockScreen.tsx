@@ -15,7 +15,7 @@ export function LockScreen() {
   const [hasForgotten, setForgotten] = useState(false)
   return (
     // What is open behind it keeps the mouse from all that doesn't ask for it.
-    <main className="pointer-events-auto fixed inset-0 z-70 flex items-center justify-center overflow-y-auto bg-chrome p-5 pb-[12%]">
+    <main className="pointer-events-auto fixed inset-0 z-70 flex items-center-safe justify-center overflow-y-auto bg-chrome p-5 pb-[12%]">
       {hasForgotten ? (
         <KitUnlock onBack={() => setForgotten(false)} />
       ) : (
