@@ -316,6 +316,38 @@ test('a skill is picked by its name after a slash', async (t) => {
   await page.getByRole('button', { name: 'Skill' }).getByText('No skill').waitFor()
 })
 
+test('a skill whose name is written out is followed, also when it is pasted', async (t) => {
+  const { page, backEnd } = await openChat(t)
+  for (const name of ['Tea', 'Tea tone']) {
+    const document = { name, description: '', tags: [], format: 'markdown' }
+    const text = { saveMode: 'static', staticText: 'Calm.' }
+    await backEnd.request('renderer', 'POST', '/prompts', { ...document, ...text })
+  }
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByRole('region', { name: 'Prompts' }).getByText('Tea tone').waitFor()
+  const type = (text: string) => messageBox(page).pressSequentially(text)
+  const followed = (name: string) => page.getByRole('button', { name: 'Skill' }).getByText(name)
+  for (const [text, name] of [
+    ['/tea-tone an ad', 'Tea tone'],
+    ['/tea/tone an ad', 'No skill'],
+    ['/tea an ad', 'Tea'],
+  ] as const) {
+    await messageBox(page).fill('')
+    await type(text)
+    await followed(name).waitFor()
+  }
+  await messageBox(page).fill('/tea-tone an ad\nfor mint')
+  await followed('Tea tone').waitFor()
+  // A new chat begins with the message, and so with what that names.
+  await button(page, 'New chat').click()
+  await followed('Tea tone').waitFor()
+  await messageBox(page).fill('')
+  await type('/tea-tone')
+  await page.keyboard.press('Escape')
+  await type(' an ad')
+  await followed('No skill').waitFor()
+})
+
 test('the chat says what a chosen skill lacks, until something is sent', async (t) => {
   const { page, backEnd } = await openChat(t)
   const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/prompts', {

@@ -24,6 +24,7 @@ import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
 import { useChatSession } from './session/useChatSession.ts'
+import { namedSkill } from './skills/slashSkill.ts'
 import { useChatSkills } from './skills/useChatSkills.ts'
 import { usePaneWidth } from './usePaneWidth.ts'
 import { TabbedPane } from './webTabs/TabbedPane.tsx'
@@ -67,7 +68,9 @@ export function ChatScreen() {
   }
   function startChat(skillId: string | null) {
     openChat(null)
-    if (skillId) void session.setSkill(skillId)
+    // What is being written goes along, and may name one.
+    const followed = skillId ?? namedSkill(chat.draft, skills)?.id
+    if (followed) void session.setSkill(followed)
     focusMessageBox()
   }
   const listActions = {

@@ -3,6 +3,7 @@ import type { OpenChat } from '../session/useChatSession.ts'
 import { chosenSkill, type SkillChoice } from '../skills/skillChoices.ts'
 import {
   draftWithPickedSkill,
+  namedSkill,
   skillsForSlash,
   skillTokenLength,
   slashQuery,
@@ -82,7 +83,11 @@ export function useSlashSkills(
   }
 
   function change(text: string, selectionStart: number) {
-    if (tokenLength > 0 && skillTokenLength(text, skill) === 0) void session.setSkill(null)
+    if (skillTokenLength(text, skill) === 0) {
+      // Who knows its name types on, past the list, unless they have closed it.
+      const named = slashQuery(text) === dismissed ? null : namedSkill(text, skills)
+      if (named || tokenLength > 0) void session.setSkill(named?.id ?? null)
+    }
     session.setDraft(text)
     setCaret(selectionStart)
     setActiveIndex(0)

@@ -27,6 +27,12 @@ export function skillTokenLength(draft: string, skill: SkillChoice | null): numb
   return draft.startsWith(token) && /^\s|^$/.test(draft.slice(token.length)) ? token.length : 0
 }
 
+/** The skill whose name is written out at the start of the draft, with something behind it. */
+export function namedSkill(draft: string, choices: readonly SkillChoice[]): SkillChoice | null {
+  const word = /^\S+(?=\s)/.exec(draft)?.[0]
+  return choices.find((choice) => tokenOf(choice) === word) ?? null
+}
+
 export function draftWithPickedSkill(draft: string, skill: SkillChoice): string {
   return `${tokenOf(skill)} ${draft.replace(/^[/／]\S*\s*/, '')}`
 }
