@@ -386,7 +386,7 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
     ...{ name: 'Article', description: '', tags: [], saveMode: 'static' },
     staticText: 'Write about {{topic}}.',
   })
-  const letter = { type: 'Role', name: 'Letter', content: 'Dear' }
+  const letter = { type: 'Role', name: 'Letter', content: 'Dear {{reader}}' }
   await backEnd.request('renderer', 'POST', '/blocks', letter)
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
@@ -411,7 +411,7 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   assert.equal(await button(page, 'Bring it back').count(), 0)
   await panel.getByLabel('Search', { exact: true }).fill('')
   await panel.getByRole('option', { name: 'Letter' }).click()
-  await panel.getByText('Dear').waitFor()
+  await panel.getByText('Unresolved variable: reader.').waitFor()
   await panel.getByRole('option', { name: 'Article' }).click()
   // Why it can't be sent now is told where the values stand.
   server.play({ says: ['Busy'], ends: 'never' })

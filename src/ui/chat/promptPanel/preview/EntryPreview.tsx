@@ -20,6 +20,7 @@ import { useBlockChoice } from '../../../items/prompts/useBlockChoice.ts'
 import { usePromptBlocks } from '../../../items/prompts/usePromptBlocks.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import { previewMarkdown } from '../../../items/text/previewMarkdown.ts'
+import { UnresolvedVariablesNotice } from '../../../items/text/UnresolvedVariablesNotice.tsx'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { useMarkEntry } from '../../../library/entries/useMarkEntry.ts'
 import { FavoriteHeart } from '../../../library/FavoriteHeart.tsx'
@@ -40,6 +41,7 @@ interface EntryPreviewProps {
 export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   const { finished, problem } = useFinishedEntry(entry)
   const run = useEntryRun(entry, action)
+  const hasVariables = useFeature('variables')
   const { pending, refused } = run
   const { round } = useLastShown(pending?.held ?? null)
   const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
@@ -90,6 +92,9 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
           <DocumentBox text={finished.text} />
         ) : (
           <TextCard entry={entry} finished={finished} run={run} />
+        )}
+        {hasVariables && (
+          <UnresolvedVariablesNotice names={finished.unresolved} libraryId={entry.data.libraryId} />
         )}
       </>
     )
