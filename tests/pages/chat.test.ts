@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { ListedBlock, Prompt } from '../../src/shared/items.ts'
-import { openApp } from '../support/app.ts'
+import { type AppOptions, openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
@@ -11,10 +11,11 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const messageBox = (page: Page) => page.getByRole('textbox', { name: 'Message' })
 
 /** The chat screen, with a model of the person's own server that a script plays. */
-async function openChat(t: TestContext) {
+async function openChat(t: TestContext, options: Pick<AppOptions, 'page'> = {}) {
   const server = await startModelServer()
   t.after(() => server.close())
   const app = await openApp(t, {
+    ...options,
     async prepare({ request }) {
       const ask = (method: string, path: string, body: object) =>
         request('renderer', method, path, body)
@@ -246,6 +247,32 @@ test('a reply is stopped, tried again, and a refused message comes back', async 
   await page.keyboard.press('Enter')
   await page.getByRole('alert').getByText('up to 100,000 characters').waitFor()
   assert.equal(await page.getByRole('list', { name: 'Chats' }).getByRole('listitem').count(), 1)
+})
+
+test('an answer is copied with its formats, and as it is written where only that is taken', async (t) => {
+  const permissions = ['clipboard-read', 'clipboard-write']
+  const { page, server } = await openChat(t, { page: { permissions } })
+  const answer = '# Tea\n\n2\\*3 cups,<br>**warm**\nand calm'
+  server.play(answer)
+  await messageBox(page).fill('An ad')
+  await page.keyboard.press('Enter')
+  const reply = page.getByRole('article', { name: 'Reply' })
+  await reply.getByRole('button', { name: 'Copy' }).click()
+  await reply.getByRole('button', { name: 'Copied' }).waitFor()
+  const html = await page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    return (await item.getType('text/html')).text()
+  })
+  assert.equal(html, '<h1>Tea</h1>\n<p>2*3 cups,<br><strong>warm</strong><br>and calm</p>\n')
+
+  await messageBox(page).press('Control+v')
+  assert.equal(await messageBox(page).inputValue(), answer)
+  await button(page, 'Prompts').click()
+  await button(page, 'New').click()
+  await page.getByRole('menuitem', { name: 'Document', exact: true }).click()
+  const document = page.getByRole('textbox', { name: 'Markdown' })
+  await document.press('Control+v')
+  assert.equal(await document.inputValue(), answer)
 })
 
 test('a message that is being written outlasts the window', async (t) => {

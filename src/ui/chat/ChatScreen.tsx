@@ -1,5 +1,6 @@
 import { type LucideIcon, PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ChatMessage } from '../../shared/chat/chats.ts'
 import { useAiAssist } from '../assist/useAiAssist.tsx'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
@@ -17,6 +18,7 @@ import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
+import { copyReplyToClipboard } from '../markdown/copyMarkdown.ts'
 import { codeFromChat } from './codeFromChat.ts'
 import { ChatConversation } from './conversation/ChatConversation.tsx'
 import { useRanNames } from './conversation/useRanNames.ts'
@@ -113,9 +115,10 @@ export function ChatScreen() {
       }
     : null
 
-  async function copy(text: string): Promise<boolean> {
+  async function copy({ role, content }: ChatMessage): Promise<boolean> {
     try {
-      await navigator.clipboard.writeText(text)
+      if (role === 'user') await navigator.clipboard.writeText(content)
+      else await copyReplyToClipboard(content)
       return true
     } catch {
       session.showError("Couldn't copy to the clipboard.")

@@ -2,12 +2,20 @@ import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { rememberCopy } from './lastCopy.ts'
+import { renderReply } from './renderMarkdown.ts'
 import { sanitizeCopiedHtml } from './sanitize.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
 export async function copyMarkdownToClipboard(text: string): Promise<void> {
-  const plain = plainText(text)
-  const html = markdownToClipboardHtml(text)
+  await copyFormatted(text, markdownToClipboardHtml(text), plainText(text))
+}
+
+/** A chat reply keeps its signs where only plain text is taken. */
+export async function copyReplyToClipboard(text: string): Promise<void> {
+  await copyFormatted(text, renderReply(text), text)
+}
+
+async function copyFormatted(text: string, html: string, plain: string) {
   try {
     await navigator.clipboard.write([
       new ClipboardItem({

@@ -20,7 +20,7 @@ export interface MessageActions {
   onRetry: (messageId: string) => void
   onAnswer: (approvalId: string, decision: ApprovalDecision) => void
   /** Tells whether it got to the clipboard. */
-  onCopy: (text: string) => Promise<boolean>
+  onCopy: (message: ChatMessage) => Promise<boolean>
   onOpenItem: (kind: 'block' | 'prompt', id: string) => void
   onSaveAsPrompt: (code: string) => void
 }
@@ -42,7 +42,8 @@ export const MessageView = memo((props: MessageViewProps) =>
   props.message.role === 'user' ? <OwnMessage {...props} /> : <Reply {...props} />,
 )
 
-function OwnMessage({ message: { content, promptId }, ranName, onCopy }: MessageViewProps) {
+function OwnMessage({ message, ranName, onCopy }: MessageViewProps) {
+  const { content, promptId } = message
   return (
     // biome-ignore lint/a11y/useSemanticElements: one message of many is no section of its own
     <div role="group" aria-label="Your message" className="group flex flex-col items-end gap-1">
@@ -62,7 +63,7 @@ function OwnMessage({ message: { content, promptId }, ranName, onCopy }: Message
           {content}
         </p>
         <div className="shrink-0 opacity-0 group-hover:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100">
-          <CopyButton text={content} onCopy={onCopy} />
+          <CopyButton message={message} onCopy={onCopy} />
         </div>
       </div>
     </div>
@@ -112,7 +113,7 @@ function Reply(props: MessageViewProps) {
       )}
       <footer className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-caption text-text-3">
         <Writer message={message} />
-        {!streaming && content !== '' && <CopyButton text={content} onCopy={onCopy} />}
+        {!streaming && content !== '' && <CopyButton message={message} onCopy={onCopy} />}
         {code && (
           <Hint text="Opens this prompt on Build, where you name it and save it.">
             <Button variant="ghost" size="row" onClick={() => onSaveAsPrompt(code)}>
@@ -144,14 +145,14 @@ function Writer({ message: { provider, model } }: { message: ChatMessage }) {
   )
 }
 
-function CopyButton({ text, onCopy }: { text: string; onCopy: MessageActions['onCopy'] }) {
+function CopyButton({ message, onCopy }: Pick<MessageViewProps, 'message' | 'onCopy'>) {
   const { copied, showCopied } = useCopied()
   return (
     <Button
       variant="ghost"
       size="row"
       onClick={async () => {
-        if (await onCopy(text)) showCopied()
+        if (await onCopy(message)) showCopied()
       }}
     >
       <CopyLabel copied={copied}>Copy</CopyLabel>

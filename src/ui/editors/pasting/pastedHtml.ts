@@ -32,8 +32,10 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const markdown = htmlToMarkdown(body)
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = letters(markdown.replace(/\\([!-/:-@[-`{-~])/g, '$1'))
-  if (written === '' || written === letters(clipboard.getData('text/plain'))) return null
+  const plain = clipboard.getData('text/plain')
+  if (written === '' || written === letters(plain)) return null
   const copied = copiedHere(markdown)
+  if (copied === plain) return null
   return copied ? writtenText(copied) : markdown
 }
 
