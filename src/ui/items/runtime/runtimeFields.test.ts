@@ -50,6 +50,8 @@ test('a box starts with the value used last, but what was typed stays', () => {
     { name: 'name', value: 'Ann' },
     { name: 'tone', value: 'warm' },
   ])
+  // Who comes back to it finds it as it was, whatever was used meanwhile.
+  assert.deepEqual(withRememberedValues(fields, new Map([['tone', ['harsh']]])), fields)
 })
 
 test('remembered values are offered where they are allowed and not in sight already', () => {

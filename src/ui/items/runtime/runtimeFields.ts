@@ -18,6 +18,8 @@ interface RuntimeField {
   value: string
   /** Whether the person has changed it. */
   touched: boolean
+  /** The value used last has come in, if there is one: no later one takes its place. */
+  started?: true
 }
 
 /** By variable name. */
@@ -44,8 +46,9 @@ export function withRememberedValues(
 ): RuntimeFields {
   return new Map(
     [...fields].map(([name, field]) => {
-      const [latest = field.value] = remembered.get(name) ?? []
-      return [name, field.touched ? field : { value: latest, touched: false }]
+      if (field.touched || field.started) return [name, field]
+      const [value = field.value] = remembered.get(name) ?? []
+      return [name, { value, touched: false, started: true }]
     }),
   )
 }
