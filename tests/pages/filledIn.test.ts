@@ -89,6 +89,18 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
     await type(' (N)')
   }
   assert.equal(await copiedAfter(byMouse), 'Write to Eve in Oslo (N).')
+
+  // "Clear" leaves what was typed, and takes the rest out of its box, which is then to be filled in.
+  const clear = page.getByRole('button', { name: 'Clear' })
+  async function clearBoth() {
+    await page.keyboard.type('Ann')
+    await clear.first().click()
+    await clear.nth(1).waitFor({ state: 'detached' })
+    await clear.click()
+    await clear.waitFor({ state: 'detached' })
+    await page.keyboard.press('Enter')
+  }
+  assert.equal(await copiedAfter(clearBoth), 'Write to Ann in [city].')
 })
 
 test('what was copied is the same where it is pasted, and is followed where it was changed', async (t) => {

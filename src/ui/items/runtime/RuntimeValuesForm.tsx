@@ -18,6 +18,7 @@ import {
   runtimeFinalText,
   runtimeHistoryEntries,
   setRuntimeFieldValue,
+  withoutRememberedValue,
   withRememberedValues,
   withTypedValues,
 } from './runtimeFields.ts'
@@ -125,7 +126,13 @@ export function RuntimeValuesForm({
               setFields((held) => setRuntimeFieldValue(held, variable.name, value))
             }
             remembered={remembered.get(variable.name) ?? []}
-            onForget={() => forget(variable.name)}
+            onForget={() => {
+              // The button goes with the values.
+              boxes.current[index]?.focus()
+              forget(variable.name, () =>
+                setFields((held) => withoutRememberedValue(held, variable)),
+              )
+            }}
             copies={submitLabel === undefined}
             keepsAsWritten={keepsAsWritten}
             boxRef={(box) => {

@@ -53,6 +53,16 @@ export function withRememberedValues(
   )
 }
 
+/** Takes back what was only remembered. */
+export function withoutRememberedValue(
+  fields: RuntimeFields,
+  { name, default: byDefault }: RuntimeVariable,
+): RuntimeFields {
+  const field = fields.get(name)
+  if (!field || field.touched) return fields
+  return new Map(fields).set(name, { ...field, value: byDefault ?? '' })
+}
+
 export function runtimeFieldValue(fields: RuntimeFields, name: string): string {
   return fields.get(name)?.value ?? ''
 }

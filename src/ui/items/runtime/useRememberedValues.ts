@@ -30,9 +30,12 @@ export function useRememberedValues(
     remembered,
     /** Once they are known. */
     read: () => reading.current ?? readValues(runtime),
-    forget: (name: string) =>
+    forget: (name: string, onForgotten: () => void) =>
       apiClient.rememberedValues.forget(name).then(
-        () => setRemembered((held) => new Map(held).set(name, [])),
+        () => {
+          setRemembered((held) => new Map(held).set(name, []))
+          onForgotten()
+        },
         () => {},
       ),
   }
