@@ -171,6 +171,11 @@ test('a Skill is written with its files, and copied once it is in order', async 
     await page.evaluate(() => navigator.clipboard.readText()),
     '---\nname: bike-fittings\ndescription: Finds the frame size.\n---\n\nAsk Ann. Read refs/sizes.md.\n',
   )
+
+  // A Skill is for everyone: the last value only waits below its box.
+  await button(page, 'Copy SKILL.md').click()
+  await button(page, 'Ann').waitFor()
+  assert.equal(await field(page, 'who').inputValue(), '')
 })
 
 test('a Skill whose files can’t be read keeps them', async (t) => {

@@ -74,7 +74,9 @@ export function RuntimeValuesForm({
   held,
 }: RuntimeValuesFormProps) {
   const [fields, setFields] = useState(() => {
-    const initial = initialRuntimeFields(runtime)
+    const empty = initialRuntimeFields(runtime)
+    // What is kept for everyone begins with nobody's values.
+    const initial = keepsAsWritten ? withRememberedValues(empty, new Map()) : empty
     return returned ? withTypedValues(initial, returned) : initial
   })
   useLayoutEffect(() => {
