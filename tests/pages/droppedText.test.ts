@@ -120,6 +120,11 @@ test('values that were typed for a text come back as well', async (t) => {
     await page.keyboard.press('Escape')
     // Until it has faded out, its fields take what is typed.
     await page.getByRole('dialog').waitFor({ state: 'detached' })
+    // Most people look there first.
+    await button(copy!).click()
+    await value('who').waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.getByText('“Fill in your values” was closed without saving.').waitFor()
     await button('Bring it back').click()
     await value('what').fill('Thanks')

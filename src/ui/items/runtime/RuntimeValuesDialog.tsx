@@ -19,10 +19,18 @@ interface RuntimeValuesDialogProps
   again: () => void
 }
 
-/** Asks for the values of a text before it is used. */
-export function RuntimeValuesDialog({ open, then, again, ...form }: RuntimeValuesDialogProps) {
-  const values = useReturningValues(again, form.onCancel, useRef(null))
+/** Asks for the values of a text before it is used. `round` has it start afresh (`useLastShown`). */
+export function RuntimeValuesDialog({
+  round,
+  ...dialog
+}: RuntimeValuesDialogProps & { round: number }) {
+  // What was typed is offered also while it asks once more.
   useForgottenText(VALUES_KEY)
+  return <ValuesDialog key={round} {...dialog} />
+}
+
+function ValuesDialog({ open, then, again, ...form }: RuntimeValuesDialogProps) {
+  const values = useReturningValues(again, form.onCancel, useRef(null))
   return (
     <Dialog open={open} onOpenChange={values.onCancel}>
       <DialogContent>

@@ -64,7 +64,7 @@ export function useRuntimeCopy(): RuntimeCopy {
     copyResolved,
     runtimeDialog: shown && (
       <RuntimeValuesDialog
-        key={round}
+        round={round}
         open={pending !== null}
         then="copy"
         again={shown.again}

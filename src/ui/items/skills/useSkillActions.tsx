@@ -101,7 +101,7 @@ function SkillDialogs({ ask, message }: SkillDialogsProps) {
     <>
       {lastAsk && submitLabel && (
         <RuntimeValuesDialog
-          key={round}
+          round={round}
           open={ask !== null}
           then={`choose ${submitLabel}`}
           again={lastAsk.again}
