@@ -452,11 +452,24 @@ test('a prompt set isn’t copied without one of its steps', async (t) => {
   await showsBriefly(page, 'Copied', () => button(page, 'Copy').click())
   assert.equal(await copiedText(page), 'Read all of it.\n\nReply it.')
 
+  // So does one whose values were typed before the set was changed.
+  const variable = { name: 'who', value: '', runtime: true }
+  await backEnd.request('renderer', 'POST', '/variables', variable)
+  await backEnd.request('renderer', 'PATCH', path, { content: 'Ask {{who}}.' })
+  await button(page, 'Copy').click()
+  await field(page, 'who').fill('Ann')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await offer(page, 'Reply').dblclick()
+  await button(page, 'Bring it back').click()
+  await showsBriefly(page, 'Copied', () => field(page, 'who').press('Enter'))
+  assert.equal(await copiedText(page), 'Ask Ann.\n\nReply it.\n\nReply it.')
+
   // Another kind would take the steps away.
   await radio(page, 'Skill').click()
   await page.getByText('the prompts on the canvas will be cleared').waitFor()
   await button(page, 'Cancel').click()
-  assert.deepEqual(await cards(page), ['Read', 'Reply'])
+  assert.deepEqual(await cards(page), ['Read', 'Reply', 'Reply'])
 })
 
 test('a Skill is made of blocks and keeps its files', async (t) => {

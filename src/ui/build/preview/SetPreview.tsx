@@ -4,6 +4,7 @@ import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
+import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useRuntimeCopy } from '../../items/runtime/useRuntimeCopy.tsx'
 import { finishText } from '../../items/text/useFinishedText.ts'
@@ -24,13 +25,16 @@ export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPrevi
   const copying = useRequest()
   const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
 
-  const copy = (): unknown =>
-    copying.running ||
-    copying.run(async () => {
-      // A prompt may have changed since it was shown.
-      const text = composeSet(entries, await readStepsAgain(steps))
-      if (await copyResolved(text, copy)) showCopied()
-    })
+  // Whoever comes back to its values may have changed the set meanwhile.
+  const copy: () => void = useLatestCallback(
+    () =>
+      copying.running ||
+      copying.run(async () => {
+        // A prompt may have changed since it was shown.
+        const text = composeSet(entries, await readStepsAgain(steps))
+        if (await copyResolved(text, copy)) showCopied()
+      }),
+  )
 
   return (
     <>
