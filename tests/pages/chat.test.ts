@@ -466,6 +466,22 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   const sent = server.requests[1].body.messages.at(-1).content
   assert.equal(sent, 'Write kindly about *bikes* in src/*.ts.')
 
+  // Whoever has scrolled down to the buttons of the form has those for the next run in sight.
+  const long = { staticText: `About {{topic}}.${'\n\nBriefly.'.repeat(40)}` }
+  await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, long)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await panel.getByText('Briefly.').first().waitFor()
+  await page.setViewportSize({ width: 1200, height: 500 })
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await panel.getByRole('button', { name: 'Cancel' }).click()
+  const isInSight = (heading: Element) => {
+    const { left, top } = heading.getBoundingClientRect()
+    return heading.contains(document.elementFromPoint(left + 1, top + 1))
+  }
+  const heading = panel.getByRole('heading', { name: 'Article' })
+  const showsIt = async () => assert.ok(await heading.evaluate(isInSight))
+  await t.waitFor(showsIt, { timeout: PATIENCE_MS })
+
   // Archived, it keeps its name there.
   await backEnd.request('renderer', 'POST', `/prompts/${prompt.id}/archive`)
   await page.reload()

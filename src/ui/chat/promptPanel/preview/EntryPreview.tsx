@@ -1,5 +1,5 @@
 import { ChevronDown, Download, SquareArrowOutUpRight } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ListedPrompt } from '../../../../shared/items.ts'
 import { downloadMarkdown } from '../../../editors/markdownFile.ts'
 import { Badge } from '../../../foundation/controls/Badge.tsx'
@@ -44,6 +44,12 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   const hasVariables = useFeature('variables')
   const { pending, refused } = run
   const { round } = useLastShown(pending?.held ?? null)
+  const heading = useRef<HTMLDivElement>(null)
+  const isAsking = pending !== null
+  // The boxes may stand far below the buttons for the next run.
+  useEffect(() => {
+    if (isAsking) return () => heading.current?.scrollIntoView({ block: 'nearest' })
+  }, [isAsking])
   const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
   const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
 
@@ -102,7 +108,9 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
 
   return (
     <div className="flex flex-col gap-3 py-4">
-      <EntryHeading entry={entry} onOpen={onOpen} />
+      <div ref={heading} className="scroll-mt-4">
+        <EntryHeading entry={entry} onOpen={onOpen} />
+      </div>
       {(run.problem || problem) && <Message kind="problem">{run.problem || problem}</Message>}
       {refused.length > 0 && (
         <Message kind="problem">
