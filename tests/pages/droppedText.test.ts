@@ -136,8 +136,14 @@ test('values that were typed for a text come back as well', async (t) => {
 
   await button('Copy SKILL.md').or(button('Copied')).first().click()
   await value('who').fill('Not this')
-  await page.keyboard.press('Escape')
+  // Whoever is told that a value is missing goes on where they were.
+  await button('Copy SKILL.md').click()
+  await page.getByText('{{what}} has no value').waitFor()
+  await page.keyboard.press('Enter')
   const bringBack = button('Bring it back')
+  await bringBack.click()
+  await holds(value('who'), 'Not this')
+  await page.keyboard.press('Escape')
   await bringBack.waitFor()
   await button('Mail').click()
   await bringBack.waitFor({ state: 'detached' })

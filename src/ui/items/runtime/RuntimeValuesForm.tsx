@@ -32,6 +32,8 @@ export interface RuntimeFormResult {
   values: Record<string, string>
   /** What to remember once the text is copied. */
   entries: RuntimeHistoryEntry[]
+  /** What stood in the boxes, for those who come back to it. */
+  fields: RuntimeFields
 }
 
 const LEAVE_QUESTION = {
@@ -103,6 +105,7 @@ export function RuntimeValuesForm({
         text: runtimeFinalText(template, runtime, answered),
         values: Object.fromEntries(runtimeAnswers(runtime, answered)),
         entries: runtimeHistoryEntries(runtime, answered),
+        fields: answered,
       })
     })
   }

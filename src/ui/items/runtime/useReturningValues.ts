@@ -8,6 +8,12 @@ export const VALUES_KEY = 'values'
 /** What stands in the boxes. */
 export type HeldValues = RefObject<RuntimeFields | null>
 
+/** Offers what was typed, if anything was; `again` does what asked for it. */
+export function dropValues(held: RuntimeFields | null, again: () => void) {
+  if (!held || !hasAnswers(held)) return
+  dropText({ key: VALUES_KEY, held, what: `“${VALUES_TITLE}”`, reopen: again })
+}
+
 /**
  * What was typed comes back with one click after "Cancel"; `again` does what asked for the values.
  * A form may also go on with what `held` has from before.
@@ -16,9 +22,7 @@ export function useReturningValues(again: () => void, onCancel: () => void, held
   const [before] = useState(held.current)
   const returned = useReturnedText<RuntimeFields>(VALUES_KEY) ?? before
   function cancel() {
-    if (held.current && hasAnswers(held.current)) {
-      dropText({ key: VALUES_KEY, held: held.current, what: `“${VALUES_TITLE}”`, reopen: again })
-    }
+    dropValues(held.current, again)
     onCancel()
   }
   return { returned, held, onCancel: cancel, onDiscard: onCancel }

@@ -6,6 +6,9 @@ import { downloadFile } from '../../foundation/downloadFile.ts'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { RuntimeValuesDialog } from '../runtime/RuntimeValuesDialog.tsx'
+import type { RuntimeFormResult } from '../runtime/RuntimeValuesForm.tsx'
+import type { RuntimeFields } from '../runtime/runtimeFields.ts'
+import { dropValues } from '../runtime/useReturningValues.ts'
 import {
   type FilledValues,
   runSkillAction,
@@ -19,7 +22,7 @@ interface ValuesRequest {
   mode: SkillActionMode
   runtime: readonly RuntimeVariable[]
   again: () => void
-  answer: (filled: FilledValues | null) => void
+  answer: (filled: RuntimeFormResult | null) => void
 }
 
 export interface SkillActions {
@@ -38,6 +41,7 @@ export function useSkillActions(): SkillActions {
   const [message, setMessage] = useState<SkillMessageRequest | null>(null)
   const [busy, setBusy] = useState(false)
   const runningId = useRef<string>(null)
+  const typed = useRef<RuntimeFields>(null)
   const { copied, showCopied } = useCopied()
 
   const showMessage = (title: string, messages: readonly string[], confirmLabel: string | null) =>
@@ -52,8 +56,9 @@ export function useSkillActions(): SkillActions {
     resolve: apiClient.prompts.resolve,
     askValues: (mode, runtime) =>
       new Promise((resolve) => {
-        const answer = (filled: FilledValues | null) => {
+        const answer = (filled: RuntimeFormResult | null) => {
           setAsk(null)
+          typed.current = filled?.fields ?? null
           resolve(filled)
         }
         const id = runningId.current!
@@ -69,10 +74,13 @@ export function useSkillActions(): SkillActions {
   async function run(mode: SkillActionMode, id: string) {
     if (runningId.current !== null) return
     runningId.current = id
+    typed.current = null
     setBusy(true)
     try {
       const outcome = await runSkillAction(mode, id, steps)
-      if (outcome === 'done' && mode === 'copy') showCopied()
+      // Who says no to its notes may want to fill in what was left empty.
+      if (outcome !== 'done') dropValues(typed.current, () => run(mode, id))
+      else if (mode === 'copy') showCopied()
     } finally {
       runningId.current = null
       setBusy(false)
