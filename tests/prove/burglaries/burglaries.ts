@@ -310,6 +310,14 @@ const BURGLARIES = {
 type Burglary = keyof typeof BURGLARIES
 export const burglaries = Object.keys(BURGLARIES) as Burglary[]
 
+export async function proveBurglaries(count: number, first = 1) {
+  for (const [index, name] of burglaries.slice(first - 1, first - 1 + count).entries()) {
+    await playBurglary(name).catch((cause) => {
+      throw new Error(`Burglary ${first + index} fails: ${name}`, { cause })
+    })
+  }
+}
+
 export async function playBurglary(name: Burglary) {
   const home = new Home()
   try {

@@ -2,6 +2,6 @@ import { test } from 'node:test'
 import { proveWriters } from './writers.ts'
 
 test('nothing is lost of what people and AI apps write in the same items', async () => {
-  await proveWriters(5, 1)
-  await proveWriters(3, 2)
+  await proveWriters(5)
+  await proveWriters(3, 1, 2)
 })

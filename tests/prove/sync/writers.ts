@@ -11,7 +11,7 @@ import type { Saved, Writer } from './writerTasks.ts'
  * there in the end, unless somebody who had read it put something else in its place. Between the
  * computers the newer change counts, and the other one is in the history, or in a notice.
  */
-export async function proveWriters(stories: number, computers: 1 | 2, firstSeed = 1) {
+export async function proveWriters(stories: number, firstSeed = 1, computers: 1 | 2 = 1) {
   const pcs = Array.from({ length: computers }, (): Pc => new Computer(TASKS))
   try {
     for (let seed = firstSeed; seed < firstSeed + stories; seed++) await proveStory(pcs, seed)

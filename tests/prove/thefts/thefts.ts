@@ -21,6 +21,9 @@ type Proof = {
   poses: number
   /** So many stories in which nothing is stolen. */
   honest: number
+  /** Of all these, so many are played, from this one on. */
+  stories?: number
+  first?: number
   /** So many are played side by side. */
   worlds?: number
   /** In how many ways they begin. */
@@ -39,30 +42,32 @@ export async function proveThefts({
   thefts,
   poses,
   honest,
+  stories = thefts + poses + honest,
+  first = 1,
   worlds = 1,
   scenes = 4,
   onlyTeams = false,
 }: Proof) {
-  const all = thefts + poses + honest
-  let played = 0
+  const last = first + stories - 1
+  let played = first - 1
   let begunAnew = 0
   async function playSome() {
     const { home, scenes: begins } = await moveIn(scenes, onlyTeams)
     try {
-      while (played < all) {
+      while (played < last) {
         const seed = ++played
         const begin = seed > thefts + poses ? plotHonest : seed > thefts ? plotPose : plotTheft
         const { failure, hasBegunAnew } = await playStory(home, begin(begins, seed))
         if (hasBegunAnew) begunAnew++
         if (!failure) continue
-        played = all
+        played = last
         throw new Error(`Story ${seed} fails.\n${failure.log.join('\n')}`, { cause: failure.error })
       }
     } finally {
       await home.end()
     }
   }
-  await Promise.all(Array.from({ length: worlds }, playSome))
+  await Promise.all(Array.from({ length: Math.min(worlds, stories) }, playSome))
   return begunAnew
 }
 
