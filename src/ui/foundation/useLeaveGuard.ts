@@ -1,8 +1,9 @@
 import { type FocusEvent, useLayoutEffect, useState } from 'react'
-import { type DroppedText, dropText, forgetChangesTo } from './state/droppedText.ts'
+import { dropText, forgetChangesTo } from './state/droppedText.ts'
 import {
   addUnsavedForm,
   closeForm,
+  type DroppedText,
   finishForms,
   guardForms,
   type LeaveQuestion,

@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { type DroppedText, textComingBack } from '../foundation/state/droppedText.ts'
+import { textComingBack } from '../foundation/state/droppedText.ts'
+import type { DroppedText } from '../foundation/state/unsavedForms.ts'
 import { useIsWriting } from '../foundation/state/useScreen.ts'
 import type { HeldEdits } from './form/useEdits.ts'
 

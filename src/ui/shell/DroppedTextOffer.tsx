@@ -11,7 +11,6 @@ import {
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import {
   bringTextBack,
-  type DroppedText,
   droppedTexts,
   forgetDroppedTexts,
   leaveDroppedTexts,
@@ -19,6 +18,7 @@ import {
 } from '../foundation/state/droppedText.ts'
 import type { ScreenTarget } from '../foundation/state/screens.ts'
 import { keepTexts } from '../foundation/state/typedTexts.ts'
+import type { DroppedText } from '../foundation/state/unsavedForms.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 
 /** Brings back what was typed in a form that was closed without saving. */

@@ -8,28 +8,7 @@
 import { useEffect, useState } from 'react'
 import { useLatestCallback } from '../useLatestCallback.ts'
 import type { ScreenId, ScreenTarget } from './screens.ts'
-import { guardForms } from './unsavedForms.ts'
-
-export interface DroppedText {
-  /** The same for the form that takes it back. */
-  key: string
-  /** What the form held. */
-  held: unknown
-  /** What was closed, such as "“Refund policy”". */
-  what: string
-  /** The id of what is changed in it; none where that is new. */
-  changes?: string | null | undefined
-  /** Where the form opens. */
-  target?: ScreenTarget | undefined
-  /** Opens the form where no screen does. */
-  reopen?(): void
-  /** Names what opens the form inside its screen (`useOpener`). */
-  opener?: string
-  /** It outlasts the program. */
-  isKept?: boolean
-  /** The screen where somebody closed it; none where the program ended under it. */
-  closedIn?: ScreenId
-}
+import { type DroppedText, guardForms } from './unsavedForms.ts'
 
 /** How many of those that were closed the next start offers at most. */
 const MOST_CLOSED = 20

@@ -5,14 +5,9 @@
 
 import { apiClient } from '../api/apiClient.ts'
 import { takeTurns } from '../takeTurns.ts'
-import {
-  type DroppedText,
-  keptDroppedTexts,
-  offerTextsFromBefore,
-  onDroppedText,
-} from './droppedText.ts'
+import { keptDroppedTexts, offerTextsFromBefore, onDroppedText } from './droppedText.ts'
 import { packValue, unpackValue } from './packValue.ts'
-import { isSameText, onUnsavedForms, unsavedTexts } from './unsavedForms.ts'
+import { type DroppedText, isSameText, onUnsavedForms, unsavedTexts } from './unsavedForms.ts'
 
 const EVERY_MS = 2000
 /** Long texts and a busy disk take longer: then it is one part of the time in so many, up to this. */

@@ -3,8 +3,7 @@
  * through here first. The person is asked about each, in its own words, and either lets go of
  * all of them, or keeps them all.
  */
-import type { DroppedText } from './droppedText.ts'
-import type { ScreenId } from './screens.ts'
+import type { ScreenId, ScreenTarget } from './screens.ts'
 
 export interface LeaveQuestion {
   title: string
@@ -28,6 +27,28 @@ export interface UnsavedForm {
   text?: DroppedText | null
   /** The text that the person let go of last. */
   discarded?: DroppedText | null
+}
+
+/** What stands in a form and isn't saved, also once the form has gone (`droppedText.ts`). */
+export interface DroppedText {
+  /** The same for the form that takes it back. */
+  key: string
+  /** What the form held. */
+  held: unknown
+  /** What was closed, such as "“Refund policy”". */
+  what: string
+  /** The id of what is changed in it; none where that is new. */
+  changes?: string | null | undefined
+  /** Where the form opens. */
+  target?: ScreenTarget | undefined
+  /** Opens the form where no screen does. */
+  reopen?(): void
+  /** Names what opens the form inside its screen (`useOpener`). */
+  opener?: string
+  /** It outlasts the program. */
+  isKept?: boolean
+  /** The screen where somebody closed it; none where the program ended under it. */
+  closedIn?: ScreenId
 }
 
 /** What the person wants to do, and has to let go of some forms for. */
