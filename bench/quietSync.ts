@@ -47,7 +47,7 @@ export async function benchQuietSync(report: Report): Promise<void> {
       return shared
     },
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
   try {
     const { ids, writer } = openLibraries(folder)

@@ -45,7 +45,7 @@ export async function benchSync(): Promise<void> {
     now: () => new Date(),
     openFolder: (root) => new SharedFolder(root),
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-bench-'))
   try {

@@ -32,7 +32,7 @@ test('what is saved on one computer is soon on the other', async (t) => {
     mkdirSync(dataFolder)
     setDataFolder(dataFolder)
     const keystore = openKeystore({ ...process.env, XDG_STATE_HOME: join(dataFolder, 'state') })
-    installSync({ keystore, takesPreReleases: () => false, copyUnshared: async () => {} })
+    installSync({ keystore, takesPreReleases: () => false, copyDeleted: async () => {} })
     initContentKey(keystore)
     getDb()
     joinLibraries(dataFolder, keys, [{ ...libraries[0], root }])

@@ -183,7 +183,7 @@ async function serveLibrary(
       installSync({
         keystore,
         takesPreReleases: (version) => updatesIncludePrereleases(dataFolder(), version),
-        copyUnshared: copyDeleted,
+        copyDeleted,
       })
       running.hasSync = true
     }

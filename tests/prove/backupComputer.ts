@@ -20,7 +20,7 @@ export async function openComputer(dataFolder: string) {
       throw new Error(`Nothing is shared through ${root}.`)
     },
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
   installSyncIdentitySetup()
   setDataFolder(dataFolder)

@@ -57,7 +57,7 @@ export async function proveHostile(requests: number, seed = 1) {
     now: () => new Date(),
     openFolder: (root) => new SharedFolder(root),
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
   initApiToken()
   const { server } = await startApiServer(0)

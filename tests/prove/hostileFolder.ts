@@ -101,7 +101,7 @@ async function openTeam(folder: string, random: Random, team: BackEnd[]): Promis
     mkdirSync(dataFolder)
     setDataFolder(dataFolder)
     const keystore = openKeystore({ ...process.env, XDG_STATE_HOME: join(dataFolder, 'state') })
-    installSync({ keystore, takesPreReleases: () => false, copyUnshared: async () => {} })
+    installSync({ keystore, takesPreReleases: () => false, copyDeleted: async () => {} })
     initContentKey(keystore)
     getDb()
     joinLibraries(dataFolder, pcs[0], [{ id: 'team', file, chain, root }])

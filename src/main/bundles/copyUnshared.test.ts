@@ -99,7 +99,7 @@ test('who was removed takes along what is only here, with all that it needs', as
 
 test('a library that its new owner deletes leaves what nobody else had seen', async (t) => {
   const { dan, danPc, lib, put, sign, sync } = await openTestFolder(t)
-  installSyncHost({ ...syncHost(), copyUnshared: copyDeleted })
+  installSyncHost({ ...syncHost(), copyDeleted })
   const block = { type: 'Task', tags: [], folderId: null }
   const known = createBlock({ ...block, name: 'Known', content: 'before' }, TEAM)
   createBlock({ ...block, name: 'Untouched', content: 'x' }, TEAM)

@@ -12,10 +12,10 @@ export type SyncHost = {
   /** Whether updates of this version may be pre-releases. */
   takesPreReleases: (appVersion: string) => boolean
   /**
-   * Into the person's own library: what nobody else has of this one, by its member list. If there is anything,
-   * the library leaves in the same write, and this gives true.
+   * Into the person's own library: what nobody else has of one that was deleted for everyone, by its member list.
+   * If there is anything, the library leaves in the same write, and this gives true.
    */
-  copyUnshared: (
+  copyDeleted: (
     libraryId: string,
     chain: readonly MemberListRecord[],
     leave: Leave,

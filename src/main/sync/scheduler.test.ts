@@ -33,7 +33,7 @@ async function startScheduler(t: TestContext) {
   installSync({
     keystore: testKeystore,
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
   const { mock } = t.mock.method(SharedFolder.prototype, 'probe')
   startSyncScheduler()

@@ -17,7 +17,7 @@ export async function openTestSync(t: TestContext, host: Partial<SyncHost> = {})
       throw new Error(`This test has no folder ${root}.`)
     },
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
     ...host,
   })
   t.after(() => {

@@ -57,7 +57,7 @@ async function settle(seed: number) {
     now: () => new Date(),
     openFolder: (root) => troubled(new SharedFolder(root, { restMs: 0 })),
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
 }
 

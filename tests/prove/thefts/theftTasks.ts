@@ -63,7 +63,7 @@ export async function open(disk: string, seed: number, folders: readonly Written
     now: () => new Date(),
     openFolder: memoryFolder,
     takesPreReleases: () => false,
-    copyUnshared: async () => {},
+    copyDeleted: async () => {},
   })
 }
 

@@ -64,7 +64,7 @@ export async function takeOffDeletedLibrary(
   // What others have deleted on purpose goes. They never saw what is only here.
   await removeLibraryFromThisPc(
     libraryId,
-    async (leave) => !byMe && syncHost().copyUnshared(libraryId, chain, leave),
+    async (leave) => !byMe && syncHost().copyDeleted(libraryId, chain, leave),
     note,
   )
   locationChanged()

@@ -21,7 +21,7 @@ import { openTestFolders } from '../../flows/testLibraries.ts'
 import { syncLibrary } from '../../pass.ts'
 import { loadDeviceKeys } from '../../store/deviceKeys.ts'
 import { takePendingKit } from '../../store/pendingKit.ts'
-import { giveOtherId } from './movedHome.ts'
+import { giveMovedOtherId } from './movedHome.ts'
 
 /** All prompts of a library, with what belongs to them. */
 function promptsIn(library: string) {
@@ -158,11 +158,11 @@ test('what somebody writes in an item with a new id stays when another computer 
   const office = await openTestPc(t)
   take('local', made)
   desk()
-  giveOtherId(getDb(), 'team', id)
+  giveMovedOtherId(getDb(), 'team', id)
   updateBlock(getBlocks()[0].id, { content: 'new' })
   const written = write('local', inHours(1))
   office()
-  giveOtherId(getDb(), 'team', id)
+  giveMovedOtherId(getDb(), 'team', id)
   const later = write('local', inHours(2))
   take('local', written)
   desk()

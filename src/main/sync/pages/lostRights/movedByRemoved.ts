@@ -29,7 +29,7 @@ import type { ListView } from '../others/listView.ts'
 import { appliedState } from '../others/readState.ts'
 import { changesInTheWay } from '../others/refusedLines.ts'
 import type { LateLine } from './lateLines.ts'
-import { awaitBack, cameTo, giveOtherId } from './movedHome.ts'
+import { awaitBack, cameTo, giveMovedOtherId } from './movedHome.ts'
 
 /** Gives whether more can be applied now. */
 export async function keepInBoth(ctx: PassContext, view: ListView): Promise<boolean> {
@@ -70,7 +70,7 @@ export async function keepInBoth(ctx: PassContext, view: ListView): Promise<bool
     const changed = getLibrary(comesHere ? libraryId : place)
     if (!isCutOff && changed?.role === 'reader') continue
     if (comesHere && !letGo(db, place, payload, h)) continue
-    if (!comesHere) withTransaction(db, () => giveOtherId(db, libraryId, id))
+    if (!comesHere) withTransaction(db, () => giveMovedOtherId(db, libraryId, id))
     isAny = true
   }
   return isAny

@@ -60,7 +60,7 @@ export async function bringBackMoved(
   if (!isSame()) return
   const added = awaited.ids.slice(awaited.begun ?? 0)
   withTransaction(getDb(), () => {
-    for (const id of added) giveOtherId(getDb(), libraryId, id)
+    for (const id of added) giveMovedOtherId(getDb(), libraryId, id)
     for (const id of added) forgetItem(getDb(), libraryId, id)
     writeSetting(setting, { ...awaited, begun: awaited.ids.length } satisfies Awaited)
   })
@@ -112,8 +112,8 @@ function takeBackMove(db: DatabaseSync, libraryId: string, id: string) {
   )
 }
 
-/** What was moved out of the library goes on as another item. Each of the person's computers gives it the same id. */
-export function giveOtherId(db: DatabaseSync, libraryId: string, id: string) {
+/** What was moved out of this library goes on as another item. Each of the person's computers gives it the same id. */
+export function giveMovedOtherId(db: DatabaseSync, libraryId: string, id: string) {
   for (const kind of ['prompt', 'block'] as const) {
     const row = readItemRow(db, kind, id)
     // What belongs to an item goes with it.
