@@ -210,6 +210,13 @@ for (const [tool, input, ...expected] of [
     'Change prompt "Morning"',
     ['Name', 'Morning', 'Day'],
   ],
+  // Of tags, only those are saved that are one, and each once.
+  [
+    'update_block',
+    { id: 'b5', tags: ['', 'a ', 'A', 'b'] },
+    'Change block "Sums"',
+    ['Tags', null, 'a, b'],
+  ],
   ['update_block', { id: 'b7', rating: 5 }, 'Change block "Read"', ['Rating', null, '5']],
   // A name that two have doesn't say which is meant.
   [

@@ -5,6 +5,7 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { textsOf } from '../../json/textsOf.ts'
 import { counted } from '../../text/counted.ts'
+import { withTag } from '../../text/tags.ts'
 import type { CardReader } from './CardReader.ts'
 
 /**
@@ -95,16 +96,21 @@ async function inWords(field: string, value: unknown, reader: CardReader): Promi
     return value === '' ? null : value
   }
   if (Array.isArray(value)) {
-    // A list of labels says the same with and without those that are missing at its end.
-    const length = value.findLastIndex((entry) => entry !== '') + 1
-    const given = field === 'choiceLabels' ? value.slice(0, length) : value
-    const entries = await Promise.all(given.map((entry) => entryInWords(field, entry, reader)))
-    return listed(entries)
+    const entries = asSaved(field, value).map((entry) => entryInWords(field, entry, reader))
+    return listed(await Promise.all(entries))
   }
   if (!isPlainObject(value)) return String(value)
   if (field === 'attachment') return attachmentInWords(value)
   const parts = Object.entries(value).map(([name, part]) => `${name}: ${plain(part)}`)
   return parts.length > 0 ? parts.join('\n') : null
+}
+
+function asSaved(field: string, list: readonly unknown[]): readonly unknown[] {
+  if (field === 'tags') return textsOf(list).reduce<readonly string[]>(withTag, [])
+  // A list of labels says the same with and without those that are missing at its end.
+  if (field === 'choiceLabels')
+    return list.slice(0, list.findLastIndex((entry) => entry !== '') + 1)
+  return list
 }
 
 async function entryInWords(field: string, entry: unknown, reader: CardReader): Promise<string> {
