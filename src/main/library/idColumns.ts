@@ -26,7 +26,7 @@ export const NAMES: readonly IdColumn[] = [
   ['ai_runs', 'item_id'],
 ]
 
-/** What people have said of an item stays with the one that it has, unless that one goes. */
+/** Comments and expected outputs stay with the old item, unless that goes. */
 export const REMARKS: readonly IdColumn[] = [
   ['notes', 'entity_id'],
   ['expected_outputs', 'entity_id'],

@@ -19,7 +19,7 @@ const FOUND = 'internal:foundComputers'
 const WORDS = ['here', 'own', 'others'] as const
 type Word = (typeof WORDS)[number]
 
-/** Never this one: whoever has another of the person's computers may have said so. */
+/** Never this computer: a thief with another one may have called it lost. */
 export function lostComputers(): ReadonlySet<string> {
   return new Set(readLost().keys())
 }
@@ -56,8 +56,8 @@ export function noteFound(deviceId: string) {
 }
 
 /**
- * Whoever makes new keys after their computer was put out of their own libraries has lost the one that did it.
- * Nobody else's word puts that one out in turn: the person is only told where it still is.
+ * Ana's laptop has put this computer out of her own libraries, and she makes new keys here: so the laptop is lost. That
+ * counts like the word of others, which puts it out nowhere: Ana is only told where it still is.
  */
 export function notePuttingOut(deviceIds: readonly string[]) {
   writeLost(new Map([...deviceIds.map((id) => [id, 'others'] as const), ...readLost()]))

@@ -1,8 +1,8 @@
 /**
- * A prompt's own blocks are deleted with it, each by a line of its own. Where a newer change brings
- * the prompt back, they have to come along, or it would be full of holes. Whoever made that change
- * and whoever had deleted the prompt send them again, as old as that change: what was done to a block
- * later still counts. Everybody else has them back at once, and doesn't wait for that.
+ * Dan deletes a prompt, and its own blocks go with it, each by a line of its own. Eva changes the prompt
+ * later, before she hears of that, and so brings it back. Its blocks have to come along, or it would be
+ * full of holes: Eva's computer and Dan's send them again, as old as Eva's change, since what was done to
+ * a block later still counts. Everybody else has them back at once, and doesn't wait for that.
  */
 
 import type { DatabaseSync } from 'node:sqlite'

@@ -26,8 +26,8 @@ const WORDS: Partial<Record<SyncedKind, Readonly<Record<string, string>>>> = {
 }
 
 /**
- * Words that were made at a time may have been read by whoever made the change that was replaced next: that one,
- * of a third computer, hasn't come yet.
+ * Eva's change takes the place of Ana's words of `madeAt`, and says that it replaced Dan's of `awaited`. Only Dan's line
+ * tells whether he had read Ana's, and it hasn't come yet.
  */
 export type ReadingDoubt = { madeAt: string; awaited: string }
 

@@ -33,7 +33,7 @@ export type Merged = {
   kept: Plain | null
   /** Something stays that nobody has been told yet. */
   isStillNews: boolean
-  /** What stood here by this computer, and whoever replaced it hadn't read, or may not have. */
+  /** This computer's words that the arriving change replaces, though its author hadn't read them, or may not have. */
   unread: UnreadPart[]
 }
 
@@ -112,7 +112,7 @@ function readingOf(ours: PartTime, theirs: PartTime): 'read' | 'unread' | Readin
   return theirs.from < ours.ts ? 'unread' : { madeAt: ours.ts, awaited: theirs.from }
 }
 
-/** Whoever joins the two tells the others. It is no newer than what it was made of: the next change counts. */
+/** This computer sends what it joined of two changes: just later than both, so that the next edit counts. */
 function timeOfJoined(db: DatabaseSync, { ts, from, isNew }: PartTime): PartTime {
   return {
     ts: afterTime(ts),

@@ -65,7 +65,7 @@ export function followReturned(db: DatabaseSync, libraryId: string) {
   })
 }
 
-/** Whoever says so can't take the place of an item that is still here. */
+/** Only of items that were moved away: no line can put a copy in the place of one that is still here. */
 function findCopies(db: DatabaseSync, libraryId: string): Returned[] {
   return recallAll(db, libraryId, 'insteadOf').flatMap(({ key, itemId, isFollowed }) => {
     const [copy, kind] = key as [string, Returned['kind']]
@@ -108,8 +108,8 @@ function lastIds(returned: readonly Returned[]): Map<string, string> {
 }
 
 /**
- * History is each computer's own. Whoever brought the item back has turned the team's prompts, but for those that
- * somebody else was still writing: they turn theirs.
+ * Eva has restored the item, and her computer had the team's prompts name the new one. Dan was still writing in one of
+ * them: that, his computer changes. History is each computer's own.
  */
 function isOurs(db: DatabaseSync, libraryId: string) {
   const self = thisDeviceId(db)

@@ -1,6 +1,6 @@
 /**
- * Whoever moves an item to another library takes along what they have heard of. Their line says how far
- * that went. By it, other computers know what they had written that isn't in the item where it is now.
+ * Dan moves an item to another library, with all that he has heard of. His line says how far that went: so
+ * Eva's computer knows what she had written that isn't in the item where it is now.
  */
 
 import type { DatabaseSync } from 'node:sqlite'

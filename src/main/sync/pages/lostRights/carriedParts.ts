@@ -1,6 +1,7 @@
 /**
- * Whoever files an item away before they hear of a removal carries its text along in their line. That counts, but not
- * what it says of the removed one's text: the others have it by that line, and get the part as it was.
+ * Dan rewrites a block, and is removed before the approving computer has read that. Eva has read it, but hasn't heard
+ * of the removal, and archives the block: her line carries his text along. Her change counts, and his text doesn't: the
+ * others, who have it by her line, get the text as it was before.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -34,7 +35,7 @@ export function* carriedOf(
     for (const part of partsIn(change, { areNew: true })) changed.set(keyOf(part), change.author)
     yield
   }
-  // Whoever may write again, or is back under new keys, has sent the same again, and that counts.
+  // If Dan may write again, or is back under new keys, he has sent the same again, and that counts.
   for (const change of counting) {
     for (const part of partsIn(change, { areNew: false })) {
       const by = changed.get(keyOf(part))

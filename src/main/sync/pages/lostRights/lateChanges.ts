@@ -1,7 +1,7 @@
 /**
- * What somebody wrote last before they lost their rights counts as far as the member list vouches for it. The rest may
- * have been read here before: those items are read anew, from all that counts, and what is new of it goes, unless
- * something that counts is built on it. So everybody has what whoever joins now would have.
+ * Dan was removed, or may only read now. What he wrote last counts as far as the member list vouches for it. This
+ * computer may have read more of it before: those items are read anew, from all that counts, and those that he had made
+ * go, unless something that counts is built on them. So everybody has what somebody gets who joins now.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -101,8 +101,8 @@ function formerLists(
 }
 
 /**
- * What waits here is this person's, and leaves as it is. It carries along what is late, so its turn comes once it was
- * sent.
+ * An item with an edit that still waits here is settled after that was sent: the edit is this person's, and carries the
+ * late text along.
  */
 function* withoutWaiting(
   db: DatabaseSync,

@@ -129,8 +129,8 @@ export async function* untakenLines(
 }
 
 /**
- * Whoever has left brings no file again that the folder has lost, nor mends one. Nor need anybody ever come to a new
- * one: what they wrote in the old one, others have sent there.
+ * Dan has left: his computer brings no file again that the folder has lost, nor mends one. And anybody's computer may
+ * never come to a library's new folder: what it wrote in the old one, others have sent there.
  */
 function isGoneForGood(ctx: PassContext, author: Author, files: readonly ListedFile[]): boolean {
   const folder = `${PAGES_DIR}/${author.device.deviceId}/`

@@ -44,7 +44,7 @@ type Seen = {
   taken: string | null
 }
 
-/** In place of that: whoever was put out could write on, and would ask again and again. */
+/** Stands in `state` once the person doesn't want them. Else each further line of that computer would ask again. */
 const LEAVE_OUT = 'leave out'
 const MOST_ITEMS = 100
 const NAME_LENGTH = 60

@@ -1,7 +1,7 @@
 /**
- * Whoever moves an item, and is removed before the library that it leaves has heard of that, moves nothing there: both
- * libraries have it, as two items. On computers with both, it lies in one of them, and what the other says of it waits.
- * So one of the two gets another id.
+ * Ana's laptop moves a prompt from the team's library to her own, and is removed from the team before that hears of it:
+ * now both libraries have the prompt. Ana's other computer has both libraries, but one id can't stand for two items. So
+ * the prompt lies in one of them there, and what the other says of it waits, until one of the two gets another id.
  */
 
 import type { DatabaseSync } from 'node:sqlite'

@@ -1,6 +1,6 @@
 /**
- * Who takes an item to another library before hearing that they may only read here moves nothing: the team
- * keeps its item. What was moved goes on there as another one, and the team's is read again.
+ * Dan may only read from now on. Before he hears of that, he moves a prompt of the team to his own library. The team
+ * keeps its prompt. What is in Dan's library goes on as another one, and his computer reads the team's again.
  */
 
 import type { DatabaseSync } from 'node:sqlite'

@@ -17,8 +17,9 @@ import type { LateItem } from './lateItems.ts'
 type NewItem = ItemKey & { kind: SyncedKind }
 
 /**
- * No line that counts speaks of some of these items: they were new. Whoever may write passes on those that something
- * is built on; the others go. Lines that are gone may have spoken of what was there by `goneUntil`.
+ * Dan made some of these items, and lost his rights before that counted: no line that counts speaks of them. Those that
+ * something else is built on are sent anew, by everybody who may write; the others go. What was there by `goneUntil`
+ * stays: lines that are gone may have spoken of it.
  */
 export function* dropNewItems(
   db: DatabaseSync,
@@ -35,7 +36,7 @@ export function* dropNewItems(
   for (const { kind, id, memberId } of items) {
     yield
     if (kind === 'rating' || readClock(db, libraryId, kind, id) || mayBeOld({ kind, id })) continue
-    // A colleague's comment would be that of whoever passes it on, now or with its item later.
+    // Sent anew by Eva, now or with its item later, Dan's comment would be hers.
     const isOthers = kind === 'note' && memberId !== me.member.memberId
     if (isOthers) remove(db, libraryId, me, { kind, id }, ts)
     else left.set(id, { kind, id })

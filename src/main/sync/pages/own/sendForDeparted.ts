@@ -79,8 +79,8 @@ function bringAlong(
 }
 
 /**
- * Whoever edits an item before hearing that it was moved away leaves a copy of it here. For those who can't write any
- * more, one of the others does: the first on the list, but for whoever moved it, who has it elsewhere.
+ * Dan edits an item that Ana has moved away, before he hears of that: his computer leaves a copy of it here. If he
+ * can't write any more, another one does so: the first on the list that isn't Ana's, who has the item elsewhere.
  */
 function splitForDeparted(libraryId: string, self: string, { members }: MemberListRecord) {
   const writers = members.filter((member) => memberIsActive(member) && member.role !== 'reader')
