@@ -15,24 +15,33 @@ interface MoveAlongProps {
   libraryName: string
   /** Nobody else reads what goes there. */
   isPersonal: boolean
+  /** The team's library that it leaves; null for the person's own. */
+  leftTeam: string | null
   onChange: (along: Along) => void
 }
 
 /** What others get to read with a moved item, and what its texts need there. */
-export function MoveAlong({ plan, along, libraryName, isPersonal, onChange }: MoveAlongProps) {
+export function MoveAlong({
+  plan,
+  along,
+  libraryName,
+  isPersonal,
+  leftTeam,
+  onChange,
+}: MoveAlongProps) {
   const remarks = isPersonal ? '' : remarksOf(plan)
   const areRead = isPersonal ? undefined : `Everyone in ${libraryName} can read the values.`
+  const remarksStay =
+    leftTeam === null
+      ? 'They stay with you, hidden, and are back when you move it home.'
+      : `They stay in ${leftTeam}, hidden, and are back when it returns there.`
   const names = plan.variables.map(({ name }) => `{{${name}}}`).join(', ')
   return (
     <>
       {remarks && (
         <CheckField
           label={`Take ${remarks} along`}
-          help={
-            along.remarks
-              ? `Everyone in ${libraryName} can read them.`
-              : 'They stay with you, hidden, and are back when you move it home.'
-          }
+          help={along.remarks ? `Everyone in ${libraryName} can read them.` : remarksStay}
           checked={along.remarks}
           onChange={(checked) => onChange({ ...along, remarks: checked })}
         />

@@ -177,6 +177,7 @@ function MoveItemFields({
           along={along}
           libraryName={libraryName}
           isPersonal={isPersonal}
+          leftTeam={startLibraryId === PERSONAL_LIBRARY_ID ? null : nameOf(startLibraryId)}
           onChange={setAlong}
         />
       )}
