@@ -51,6 +51,24 @@ test('what moved away stays away, in whatever order the libraries arrive', async
   }
 })
 
+test('what went through two teams before it came home keeps nobody from reading the first one', async (t) => {
+  const libraries = ['blue', 'team']
+  await openTestPc(t, libraries)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'blue')
+  const made = writeLines('blue', 'ana')
+  moveBlock(id, 'team')
+  const moved = writeLines('team', 'ana')
+  const left = writeLines('blue', 'ana')
+
+  await openTestPc(t, libraries)
+  getDb().exec("UPDATE libraries SET location = NULL WHERE id = 'local'")
+  take('team', moved)
+  moveBlock(id, 'local')
+  writeLines('team', 'ana')
+  assert.deepEqual(take('blue', [...made, ...left]), ['collision', 'applied'])
+  assert.deepEqual(contents('local'), [['b', 'b']])
+})
+
 test('what was taken home and deleted there is left alone by the team', async (t) => {
   const desk = await openTestPc(t)
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'theirs' }, 'team')

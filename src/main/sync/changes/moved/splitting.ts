@@ -143,9 +143,11 @@ export function noteSecondMove(
     noteNeedsOtherId(db, otherId, { kind, id }, { ...meta, ts: movedHere })
     return keepOwnRating(db, libraryId, { kind, id }, meta)
   }
+  const last = heldClock(db, otherId, kind, id)
+  // A library without a folder has no clocks: this computer has put the item there.
+  if (!last) return
   const movedThere = oldest(heldTimes(db, otherId, kind, id))
   if (movedHere <= movedThere) return
-  const last = heldClock(db, otherId, kind, id)!
   if (last.ts > movedThere && last.deviceId !== thisDeviceId(db)) {
     // Others have changed it there meanwhile, who may never hear of this library: both keep what they have.
     noteNeedsOtherId(db, otherId, { kind, id }, { ...meta, ts: movedHere })
