@@ -64,6 +64,15 @@ export function captureVersion(
   })
 }
 
+/** Whether a change that gives way to a newer one has words that only the item's history can keep. */
+export function isForHistory(db: DatabaseSync, libraryId: string, payload: ChangePayload): boolean {
+  const { kind, op } = payload
+  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
+  if (versionsTravel(libraryId, payload) || !bringsWords(payload)) return false
+  // Who joins with an old copy of the library, or is back, sends what is no edit, and mostly known.
+  return !historyHas(db, payload)
+}
+
 /** Whether the item's history has the words of a change already, whoever wrote them. */
 export function historyHas(db: DatabaseSync, payload: ChangePayload): boolean {
   return hasWords(db, payload.kind as VersionedKind, payload.id, versionFields(payload, ''))

@@ -9,7 +9,12 @@ import { UNREADABLE } from '../../../storage/encryption.ts'
 import { getLibrary } from '../../../storage/libraries.ts'
 import type { Row } from '../../../storage/records.ts'
 import { updateRow } from '../../../storage/rows.ts'
-import { captureVersion, historyHas, versionsTravel, wordsDiffer } from '../belongings/versions.ts'
+import {
+  captureVersion,
+  isForHistory,
+  versionsTravel,
+  wordsDiffer,
+} from '../belongings/versions.ts'
 import { storedValue } from '../items/columns.ts'
 import { placeInFolder, settleFolders } from '../items/folders.ts'
 import { captureItem } from '../items/itemPayload.ts'
@@ -73,10 +78,7 @@ function keepOutranked(
     const format = mergeFormat(here.format, payload.row.format)
     if (format !== here.format) updateRow(db, 'prompts', payload.id, { format })
   }
-  if (payload.op === 'delete' || (payload.kind !== 'block' && payload.kind !== 'prompt')) return
-  if (versionsTravel(libraryId, payload) || !bringsWords(payload)) return
-  // Who joins with an old copy of the library, or is back, sends what is no edit, and mostly known.
-  if (!historyHas(db, payload)) captureVersion(db, payload, meta)
+  if (isForHistory(db, libraryId, payload)) captureVersion(db, payload, meta)
 }
 
 /** `change` is what became of the payload here, and `row` what was there before. */

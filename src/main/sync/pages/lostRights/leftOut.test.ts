@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createBlock, getBlock, updateBlock } from '../../../library/blocks/blocks.ts'
+import {
+  createBlock,
+  getBlock,
+  getBlockVersions,
+  updateBlock,
+} from '../../../library/blocks/blocks.ts'
 import { createExpectedOutput } from '../../../library/expectedOutputs.ts'
 import { dismissIssue } from '../../flows/folders.ts'
 import { takeLeftOut } from '../../flows/takeLeftOut.ts'
@@ -36,6 +41,27 @@ test('words that a colleague had passed on before they heard of the removal are 
   evaPc.add({ ...payload, changedAt: { others, text: after }, changedFrom: { text: late } })
   evaPc.send()
   assert.deepEqual(await told(), [true, 'first'])
+})
+
+test('the last words of who was removed go into the history where somebody has gone on in the item', async (t) => {
+  const { danPc, dan, sign, sync, written } = await openTestFolder(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'first' }, TEAM)
+  await sync()
+  const { payload } = written()
+    .flatMap(({ lines }) => lines)
+    .at(-1)!
+  danPc.add({ ...payload, row: { ...payload.row, content: 'Dan’s' } })
+  sign([{ type: 'remove-member', memberId: dan.memberId }], new Map())
+  danPc.send()
+  await sync()
+  updateBlock(id, { content: 'hello' }, TEAM)
+  assert.ok((await sync()).includes('left-out'))
+  const { key, detail } = listIssues(TEAM).find(({ code }) => code === 'left-out')!
+  await takeLeftOut(TEAM, key, detail!)
+  assert.equal(getBlock(id, TEAM)!.content, 'hello')
+  const texts = getBlockVersions(id, TEAM).map(({ content }) => content)
+  assert.deepEqual(texts.sort(), ['Dan’s', 'first', 'hello'])
+  assert.ok(!(await sync()).includes('left-out'))
 })
 
 for (const [words, isMissed] of [

@@ -9,7 +9,7 @@ import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
 import { afterTime } from '../../../storage/schema/partTimes.ts'
 import { readSetting, writeSetting } from '../../../storage/settingRows.ts'
-import { historyHas, versionHeld } from '../../changes/belongings/versions.ts'
+import { historyHas, isForHistory, versionHeld } from '../../changes/belongings/versions.ts'
 import { plainValue, readItemRow } from '../../changes/items/columns.ts'
 import { isItemKind, KINDS } from '../../changes/items/kinds.ts'
 import type { ItemKey } from '../../changes/items/outbox.ts'
@@ -225,7 +225,8 @@ function newsOf(libraryId: string, me: ListedDevice, late: LateLine): LateLine |
       return []
     return [[part, afterTime(since)]]
   })
-  if (times.length === 0) return null
+  // Where somebody has gone on in the item, its history takes them.
+  if (times.length === 0) return here && isForHistory(db, libraryId, payload) ? late : null
   const ts = [line.h.ts, ...times.map(([, time]) => time)].sort().at(-1)!
   const changedAt = { others: line.h.ts, ...payload.changedAt, ...Object.fromEntries(times) }
   return { ...late, line: { ...line, h: { ...line.h, ts } }, payload: { ...payload, changedAt } }
