@@ -22,12 +22,12 @@ export function isBelonging(kind: string): kind is 'note' | 'expectedOutput' | '
 }
 
 /**
- * Differs once it is worth looking again for what was missing. A file that the cloud has brought down again looks as
- * before, so that is also every ten minutes.
+ * Differs once it is worth looking again for what was missing: with each new file, and every ten minutes, since one that
+ * the cloud has brought down again looks as before. Files that are there change with each save.
  */
 export function lookOf({ now }: PassContext, files: readonly ListedFile[]): string {
   const time = now().toISOString().slice(0, '2027-01-01T00:0'.length)
-  return [...files.map(({ path, tag }) => `${path} ${tag}`), time].join()
+  return [...files.map(({ path }) => path), time].join()
 }
 
 /** As far as it can be had now; `isWhole` where that is all. Of what those in `gone` said, some is gone for good. */

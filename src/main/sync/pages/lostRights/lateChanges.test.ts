@@ -314,6 +314,14 @@ test('a removal that waits for a file is settled once that is back, also after a
   })
   removeDan()
   await sync()
+  const dansPath = pagePath(danPc.keys.deviceId, '9031-01-01-0001')
+  const looks = () => away.mock.calls.filter((call) => call.arguments[0] === dansPath).length
+  const before = looks()
+  createFolder({ name: 'a save', parentId: null }, TEAM)
+  gusPc.add(last('folder'))
+  gusPc.send()
+  await sync()
+  assert.equal(looks(), before, 'all was read again because people go on writing')
   createFolder({ name: 'written just before', parentId: null }, TEAM)
   await resyncLibrary(TEAM)
   await sync()
@@ -368,7 +376,9 @@ for (const [what, makeBefore] of [
 }
 
 test('who may write for a while, until another removal is settled, changes nothing for good', async (t) => {
-  const { danPc, otherPc, lib, dan, sync, last, sign, removeDan } = await openTeam(t)
+  let now = Date.now()
+  const team = await openTeam(t, () => new Date(now))
+  const { danPc, otherPc, lib, dan, sync, last, sign, removeDan } = team
   const gus = newPerson()
   sign([addMember(lib, gus, 'editor')])
   const gusPc = otherPc(gus.pcs[0])
@@ -392,6 +402,7 @@ test('who may write for a while, until another removal is settled, changes nothi
   await sync()
   assert.ok(getBlocks(TEAM).some(({ content }) => content === 'Dan’s'))
   away.mock.restore()
+  now += 10 * 60 * 1000
   await sync()
   assert.deepEqual(
     getBlocks(TEAM).map(({ content }) => content),
