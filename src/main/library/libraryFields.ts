@@ -81,6 +81,7 @@ function teamRatings(db: DatabaseSync, entityType: EntityType, ids: string) {
     .prepare(`
       SELECT entity_id AS id, sum(rating) AS sum, count(*) AS count
       FROM ${EACH_ID} item_ratings ON entity_type = ? AND entity_id = each.value
+        AND library_id = (SELECT workspace_id FROM ${ITEM_TABLES[entityType]} WHERE id = entity_id)
       GROUP BY entity_id`)
     .all(ids, entityType) as { id: string; sum: number; count: number }[]
   const others = new Map(rows.map((row) => [row.id, row]))

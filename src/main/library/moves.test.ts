@@ -8,6 +8,7 @@ import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, getBlock, getBlockVersions } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
+import { withBlockLibraryFields } from './libraryFields.ts'
 import { libraryOfItem } from './libraryOfItem.ts'
 import { moveGroups } from './moveGroups.ts'
 import { planMove } from './movePlan.ts'
@@ -53,14 +54,15 @@ test('a block moves with what belongs to it, and without its mark', (t) => {
     [getNotes('block', id, red).length, getExpectedOutputs('block', id, red).length],
     [1, 1],
   )
-  assert.equal(getDb().prepare('SELECT library_id FROM item_ratings').get()?.library_id, red)
+  const [{ teamRating }] = withBlockLibraryFields([moved])
+  assert.deepEqual(teamRating, { average: 3, count: 1 }, 'ada’s stars stay where she gave them')
   const [version, ...older] = getBlockVersions(id, red)
   assert.deepEqual([version?.createdAt, older.length], [moved.updatedAt, 1])
   assert.equal(libraryOfItem('block', id), red)
   assert.equal(moveBlock('gone', red), null)
 })
 
-test('all that hangs on an item moves with it, in whatever table', (t) => {
+test('all that hangs on an item moves with it, in whatever table, but for the stars of others', (t) => {
   const [red, blue] = openLibraries(t)
   const files = [{ path: 'a.md', text: 'More' }]
   const { id } = createPrompt(
@@ -73,7 +75,7 @@ test('all that hangs on an item moves with it, in whatever table', (t) => {
 
   assert.deepEqual(tablesWithout(id, red), ['ai_runs'], 'the test needs a row in each')
   movePrompt(id, blue)
-  assert.deepEqual(tablesWithout(id, blue), ['ai_runs'], 'these stayed behind')
+  assert.deepEqual(tablesWithout(id, blue), ['ai_runs', 'item_ratings'], 'these stayed behind')
 })
 
 test('a prompt takes along what it needs', (t) => {

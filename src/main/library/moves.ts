@@ -327,7 +327,6 @@ function moveItemDependents(
     )
   }
   const ofItem = 'entity_type = ? AND entity_id = ?'
-  db.prepare(`UPDATE item_ratings SET library_id = ? WHERE ${ofItem}`).run(targetId, kind, id)
   if (withoutRemarks) return
   for (const table of ['notes', 'expected_outputs']) {
     // What once stayed behind in a third library isn't for this one either.

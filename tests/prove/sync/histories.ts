@@ -185,7 +185,7 @@ class History {
     for (const [index, { member, libraries }] of PCS.entries()) {
       const own = new Map<string, Record<string, unknown>>()
       for (const library of libraries) {
-        own.set(library, await this.#pcs[index].run(this.#now, 'libraryState', library, member))
+        own.set(library, await this.#pcs[index].run(this.#now, 'stateOf', library))
       }
       states.push({ member, libraries: own })
     }

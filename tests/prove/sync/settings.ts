@@ -91,7 +91,7 @@ async function proveHistory(pcs: readonly Computer<typeof import('./tasks.ts')>[
       const found = await pc.run(now, 'chosenSetting', entry)
       assert.equal(found, is, `History ${seed}, ${entry}:\n${log.join('\n')}`)
     }
-    states.push(await pc.run(now, 'libraryState', 'local', 'ana'))
+    states.push(await pc.run(now, 'stateOf', 'local'))
   }
   for (const state of states) assert.deepEqual(state, states[0], `History ${seed}`)
 }

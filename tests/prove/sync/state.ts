@@ -1,3 +1,9 @@
+import { getBlocks } from '../../../src/main/library/blocks/blocks.ts'
+import {
+  withBlockLibraryFields,
+  withPromptLibraryFields,
+} from '../../../src/main/library/libraryFields.ts'
+import { getPrompts } from '../../../src/main/library/prompts/prompts.ts'
 import { getConfig } from '../../../src/main/storage/config.ts'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { readText } from '../../../src/main/storage/encryption.ts'
@@ -49,6 +55,11 @@ export function libraryState(
     .prepare("SELECT * FROM item_ratings WHERE library_id = ? AND library_id <> 'local'")
     .all(libraryId)
   for (const row of ratings) state[`rating ${row.entity_id} ${row.member_id}`] = row.rating
+  const shown = [
+    ...withBlockLibraryFields(getBlocks(libraryId)),
+    ...withPromptLibraryFields(getPrompts(libraryId)),
+  ]
+  for (const { id, teamRating } of shown) if (!without.has(id)) state[`stars ${id}`] = teamRating
   for (const key of Object.keys(state)) {
     const [kind, id] = key.split(' ')
     const owner = kind === 'rating' ? id : owned.get(key)

@@ -14,13 +14,14 @@ import {
 import { setChance, shareTime } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
 import { type Choice, choose, chosen } from './choices.ts'
+import { libraryState } from './state.ts'
 import { type Done, doWork, makeLibrary } from './work.ts'
 
-export { libraryState, textsOf } from './state.ts'
+export { textsOf } from './state.ts'
 export { makeLibrary }
 
 type Pc = {
-  memberId: string
+  person: string
   approvedIn: number
   /** By library, what is about items that lie in another one here. */
   heldUp: Map<string, Line[]>
@@ -30,12 +31,21 @@ let pc: Pc
 const ends: (() => void)[] = []
 
 /** Everything begins anew, in an empty library. */
-export async function begin(memberId: string, teams: readonly string[], seed: number) {
+export async function begin(person: string, teams: readonly string[], seed: number) {
   for (const end of ends.splice(0)) end()
   setChance(seed)
   await openTestPc({ after: (end) => ends.push(end) }, teams)
   shareTime(getDb())
-  pc = { memberId, approvedIn: 1, heldUp: new Map() }
+  pc = { person, approvedIn: 1, heldUp: new Map() }
+}
+
+/** People have an id of their own in each library. */
+function memberIn(libraryId: string): string {
+  return `${pc.person}-${libraryId}`
+}
+
+export function stateOf(libraryId: string) {
+  return libraryState(libraryId, memberIn(libraryId))
 }
 
 export function work(libraries: readonly string[], seed: number): Done {
@@ -59,7 +69,7 @@ export function chosenSetting(entry: string): string | null {
 
 /** What waits, as lines for the others. */
 export function write(libraryId: string): Line[] {
-  return writeLines(libraryId, pc.memberId, undefined, pc.approvedIn)
+  return writeLines(libraryId, memberIn(libraryId), undefined, pc.approvedIn)
 }
 
 /** Lines of others, those of one computer in their order. Gives what became of them. */
@@ -67,7 +77,7 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
   const db = getDb()
   const heldUp = pc.heldUp.getOrInsertComputed(libraryId, () => [])
   const results = withoutSyncCapture(db, () =>
-    lines.map((line) => takeLine(libraryId, line, pc.memberId)),
+    lines.map((line) => takeLine(libraryId, line, memberIn(libraryId))),
   )
   heldUp.push(...lines.filter((_line, index) => results[index] === 'collision'))
   return results
@@ -82,7 +92,7 @@ export function readAgain(libraryId: string) {
   pc.heldUp.set(
     libraryId,
     withoutSyncCapture(db, () =>
-      heldUp.filter((line) => takeLine(libraryId, line, pc.memberId) === 'collision'),
+      heldUp.filter((line) => takeLine(libraryId, line, memberIn(libraryId)) === 'collision'),
     ),
   )
 }

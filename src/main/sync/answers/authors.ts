@@ -71,9 +71,10 @@ export function getRaters(type: EntityType, id: string): Raters | null {
   const names = new Map(membersOf(libraryId).map(({ memberId, name }) => [memberId, name]))
   const raters = db
     .prepare(
-      'SELECT member_id AS memberId FROM item_ratings WHERE entity_type = ? AND entity_id = ?',
+      `SELECT member_id AS memberId FROM item_ratings
+      WHERE entity_type = ? AND entity_id = ? AND library_id = ?`,
     )
-    .all(type, id)
+    .all(type, id, libraryId)
     .map(({ memberId }) => names.get(String(memberId)) ?? 'A former member')
   return { names: raters.sort((a, b) => a.localeCompare(b)), you: item.rating !== null }
 }

@@ -1,11 +1,22 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createBlock, getBlock, updateBlock } from '../../library/blocks/blocks.ts'
+import { withBlockLibraryFields } from '../../library/libraryFields.ts'
+import { moveBlock } from '../../library/moves.ts'
 import { getDb } from '../../storage/database.ts'
 import { getSettings, updateSettings } from '../../storage/settings.ts'
 import { resendEverything } from './items/outbox.ts'
 import { seedMirror, seedPreferences } from './sending/seeds.ts'
-import { byDan, inHours, type Line, openTestPc, take, write } from './testPcs.ts'
+import {
+  byDan,
+  inHours,
+  type Line,
+  openTestPc,
+  take,
+  takeLine,
+  write,
+  writeLines,
+} from './testPcs.ts'
 
 test('stars changed and changed back here are sent when others have other ones', async (t) => {
   await openTestPc(t)
@@ -42,6 +53,43 @@ test('stars and hearts are everyone’s own', async (t) => {
   await openTestPc(t)
   take('team', [...dans, mine, byDan(stars, inHours(0), { value: null }), block])
   assert.deepEqual(present(), [4, false, []])
+})
+
+test('everybody sees the same stars on an item that goes to another team', async (t) => {
+  const teams = ['blue', 'team']
+  const people = new Map([['ana', await openTestPc(t, teams)]])
+  const { id } = createBlock({ type: 'Role', name: 'b', content: '', rating: 5 }, 'blue')
+  for (const name of ['dan', 'eva']) people.set(name, await openTestPc(t, teams))
+  people.set('fred', await openTestPc(t, ['team']))
+  /** Each has another id in each team. */
+  const tell = (from: string, libraryId: string) => {
+    people.get(from)!()
+    const lines = writeLines(libraryId, `${from} in ${libraryId}`)
+    for (const [name, turn] of people) {
+      turn()
+      if (name === from || (name === 'fred' && libraryId === 'blue')) continue
+      for (const line of lines) takeLine(libraryId, line, `${name} in ${libraryId}`)
+    }
+  }
+  const rate = (name: string, rating: number, libraryId: string) => {
+    people.get(name)!()
+    updateBlock(id, { rating }, libraryId)
+    tell(name, libraryId)
+  }
+  const seen = () =>
+    Array.from(people.values(), (turn) => {
+      turn()
+      return withBlockLibraryFields([getBlock(id, 'team')!])[0].teamRating
+    })
+  tell('ana', 'blue')
+  tell('ana', 'blue')
+  rate('dan', 1, 'blue')
+  people.get('ana')!()
+  moveBlock(id, 'team')
+  for (const name of ['ana', 'ana', 'dan', 'eva']) for (const team of teams) tell(name, team)
+  assert.deepEqual(seen(), Array(4).fill({ average: 3, count: 2 }))
+  rate('dan', 2, 'team')
+  assert.deepEqual(seen(), Array(4).fill({ average: 3.5, count: 2 }))
 })
 
 test('a setting that nobody has chosen lately overrides no choice, nor one that is older here', async (t) => {

@@ -173,12 +173,6 @@ function write(
   if (row && isNewHere) takeOver(db, libraryId, payload)
   upsertRow(db, libraryId, payload, meta, row)
   if ((kind !== 'block' && kind !== 'prompt') || !isNewHere) return
-  // Others may have rated it here while it was elsewhere on this computer.
-  db.prepare('UPDATE item_ratings SET library_id = ? WHERE entity_type = ? AND entity_id = ?').run(
-    libraryId,
-    kind,
-    id,
-  )
   placeEarlyMarks(db, libraryId, kind, id, meta.selfMemberId)
   // One's stars stay with an item that somebody else has moved.
   enqueueFirstRating(db, libraryId, kind, id, meta.selfMemberId)

@@ -1,7 +1,7 @@
 /**
  * Stars and hearts belong to a person, not to an item. Everyone sees everyone's stars: one's own
- * stand in the item's row, those of the others in `item_ratings`. A heart is private, and reaches
- * only the person's other computers.
+ * stand in the item's row and go where that goes, those of the others in `item_ratings` and count in
+ * the library where they were given. A heart is private, and reaches only the person's other computers.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -54,11 +54,10 @@ export function applyRating(
 ): Applied {
   if (!wins(db, libraryId, payload, meta)) return 'outranked'
   const item = findRated(db, libraryId, payload.id)
-  // Those that others gave an item went with it to its other library, and later ones follow.
   if (item && item.libraryId !== libraryId && meta.ownMember) return 'collision'
   const rating = payload.row.value as number | null
   if (!item) keepEarlyRating(db, libraryId, payload.id, meta, rating)
-  else writeRating(db, item.libraryId, { ...item, id: payload.id }, meta, rating)
+  else writeRating(db, libraryId, { ...item, id: payload.id }, meta, rating)
   noteApplied(db, libraryId, payload, meta)
   return 'applied'
 }
@@ -129,7 +128,7 @@ export function keepOwnRating(
   keepEarlyRating(db, libraryId, id, { memberId: selfMemberId, ts }, Number(item.rating))
 }
 
-/** For an item that has come into the library with a rating, of which nobody there has heard. */
+/** For an item that has come into the library with another rating than others there have heard of. */
 export function enqueueFirstRating(
   db: DatabaseSync,
   libraryId: string,
@@ -138,9 +137,9 @@ export function enqueueFirstRating(
   selfMemberId: string,
 ) {
   const item = db.prepare(`SELECT rating FROM ${KINDS[kind].table} WHERE id = ?`).get(id)
-  if (!item || item.rating === null) return
-  if (readClock(db, libraryId, 'rating', clockId('rating', id, selfMemberId))) return
-  if (!waitingRow(db, libraryId, 'rating', id)) enqueue(db, libraryId, 'rating', id, 'upsert')
+  const isKnown = readClock(db, libraryId, 'rating', clockId('rating', id, selfMemberId)) !== null
+  if (!item || (item.rating === null && !isKnown) || waitingRow(db, libraryId, 'rating', id)) return
+  enqueue(db, libraryId, 'rating', id, isKnown ? 'resend' : 'upsert')
 }
 
 /**
