@@ -203,7 +203,7 @@ function upsertRow(
   const { table, tombstone }: Kind = KINDS[kind]
   const values: Record<string, SQLInputValue> = {
     ...storedRow(KINDS[kind], payload.row),
-    updated_by: (row ? null : rememberedAuthor(db, libraryId, payload)) ?? deviceId,
+    updated_by: authorBefore(db, libraryId, payload, row) ?? deviceId,
     updated_via: via,
   }
   if (kind === 'prompt') values.format = mergeFormat(row?.format, payload.row.format)
@@ -214,6 +214,18 @@ function upsertRow(
   if (kind === 'expectedOutput') values.attachment_path = storeAttachment(payload, row)
   if (row) updateRow(db, table, id, values)
   else insertRow(db, table, { id, workspace_id: libraryId, ...values })
+}
+
+/** Of a comment that only comes back, or goes to another library with its item. */
+function authorBefore(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ItemPayload,
+  row: Row | null,
+): string | null {
+  if (!row) return rememberedAuthor(db, libraryId, payload)
+  const isMoved = payload.kind === 'note' && row.workspace_id !== libraryId
+  return isMoved && isSame(db, payload, row) ? (row.updated_by as string | null) : null
 }
 
 /** Gives the name of the stored file. Only the first attachment counts. */

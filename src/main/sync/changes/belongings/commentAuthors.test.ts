@@ -50,6 +50,45 @@ test('a comment stays its author’s when somebody else takes its item away and 
   }
 })
 
+test('a comment stays its author’s for those who know it when its item goes to another team', async (t) => {
+  const pcs = new Map<string, string>()
+  const turns: Record<string, () => void> = {}
+  for (const name of ['ana', 'dan']) {
+    turns[name] = await openTestPc(t, ['team', 'blue'])
+    pcs.set(name, thisDeviceId(getDb()))
+  }
+  const tell = (from: string, to: string, library: string) => {
+    turns[from]()
+    const lines = writeLines(library, from)
+    turns[to]()
+    for (const line of lines) takeLine(library, line, to)
+  }
+  turns.ana()
+  const { id } = createBlock({ type: 'Task', name: 'Letter', content: 'Dear' }, 'team')
+  createNote('block', id, { content: 'ana' }, 'team')
+  tell('ana', 'dan', 'team')
+  createNote('block', id, { content: 'dan' }, 'team')
+  tell('dan', 'ana', 'team')
+
+  for (const [mover, other, from, to] of [
+    ['ana', 'dan', 'team', 'blue'],
+    ['dan', 'ana', 'blue', 'team'],
+  ]) {
+    turns[mover]()
+    moveBlock(id, to)
+    for (const library of [from, to]) tell(mover, other, library)
+    for (const turn of Object.values(turns)) {
+      turn()
+      const notes = getNotes('block', id, to)
+      assert.deepEqual(
+        notes.map(({ updatedBy }) => updatedBy),
+        notes.map(({ content }) => pcs.get(content)),
+      )
+      assert.equal(notes.length, 2)
+    }
+  }
+})
+
 for (const kind of ['block', 'prompt'] as const) {
   test(`comments stay their authors’ on every computer when an owner restores a ${kind} that somebody moved away`, async (t) => {
     const pcs = new Map([['ana', await openTestPc(t)]])
