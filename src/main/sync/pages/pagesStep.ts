@@ -135,7 +135,13 @@ async function readOthers(
   const { libraryId, device } = ctx
   const pages = files.filter(({ path }) => PAGE_FILE_RE.test(path))
   let hasUnknown = false
-  for (const [deviceId, ofDevice] of Map.groupBy(pages, ({ path }) => path.split('/')[1])) {
+  const isOwners = (deviceId: string) =>
+    authorOf(view, deviceId)?.member.memberId === view.head.primaryOwner
+  // In a new folder, the owner has sent everything again: its authors are heard first.
+  const byDevice = [...Map.groupBy(pages, ({ path }) => path.split('/')[1])].sort(
+    ([a], [b]) => Number(isOwners(a)) - Number(isOwners(b)),
+  )
+  for (const [deviceId, ofDevice] of byDevice) {
     if (deviceId === device.deviceId) continue
     const author = authorOf(view, deviceId)
     const changed = ofDevice.filter(({ path, tag }) => tags.get(path) !== tag)

@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { createBlock, getBlock, getBlocks, updateBlock } from '../../../library/blocks/blocks.ts'
 import { deleteFolder } from '../../../library/deleteFolder.ts'
 import { createFolder, getFolders, updateFolder } from '../../../library/folders.ts'
+import { withBlockLibraryFields } from '../../../library/libraryFields.ts'
 import { moveBlock, movePrompt } from '../../../library/moves.ts'
 import { createPrompt, getPromptFilesWithText } from '../../../library/prompts/prompts.ts'
 import { removeLibraryFromThisPc } from '../../../library/removeLibrary.ts'
@@ -45,6 +46,36 @@ const names = () =>
     .join()
 
 const DAY_MS = 24 * 60 * 60 * 1000
+
+test('who joins after the owner has sent everything again reads it as its authors’', async (t) => {
+  const { lib, dan, otherPc, sign, sync, written } = await openTestFolder(t)
+  const eva = newPerson()
+  sign([addMember(lib, eva, 'owner')])
+  // In the folder, the owner's files stand first.
+  const [owner, author] = [dan, eva].sort((a, b) =>
+    a.pcs[0].deviceId < b.pcs[0].deviceId ? -1 : 1,
+  )
+  const { memberId } = owner
+  if (owner === dan) sign([{ type: 'set-role', memberId, role: 'owner' }])
+  createBlock({ type: 'Role', name: 'b', content: 'text' }, TEAM)
+  await sync()
+  const { payload, ts } = written()
+    .flatMap(({ lines }) => lines)
+    .at(-1)!
+  sign([{ type: 'transfer', memberId }])
+  for (const [person, later] of [
+    [author, 0],
+    [owner, 1],
+  ] as const) {
+    const pc = otherPc(person.pcs[0])
+    pc.add({ ...payload, id: 'new' }, { ts: new Date(Date.parse(ts) + later).toISOString() })
+    pc.send()
+  }
+  await sync()
+  const [{ createdBy, updatedBy }] = withBlockLibraryFields([getBlock('new', TEAM)!])
+  const { deviceId } = author.pcs[0]
+  assert.deepEqual([createdBy, updatedBy], [deviceId, deviceId])
+})
 
 const rename = (name: string) => folderChange('folder', name)
 
