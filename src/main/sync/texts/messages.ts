@@ -205,7 +205,7 @@ export const SYNC_MESSAGES = {
   lostPcHasRole: ({ pc, library }: { pc: string; library: string }) =>
     `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Make this computer the approving computer there with your kit, then remove that one.`,
   doubtfulPc: ({ pc, library, how }: { pc: string; library: string; how: string }) =>
-    `${pc} came into ${library} with keys that you have replaced since, so somebody else may have added it. If you don’t know that computer, ${how}.`,
+    `${pc} came into ${library} with keys that you have replaced since, so somebody else may have added it. If it’s yours, it gets your new keys. If you don’t know it, ${how}.`,
   pcsOfOneName: ({ pcs }: { pcs: readonly string[] }) =>
     `${listWords(pcs)} have the same name. Only the four characters before it tell them apart: each computer shows its own beside “This computer”, under Manage in Settings → Libraries & sharing.`,
   kitOpenedTwice: ({ library }: { library: string }) =>
