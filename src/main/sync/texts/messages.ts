@@ -221,7 +221,7 @@ export const SYNC_MESSAGES = {
   removalFollowUpShare: ({ name }: { name: string }) =>
     `Also remove ${name} from the folder’s sharing in your cloud storage.`,
   removalOfOneName: ({ name, library }: { name: string; library: string }) =>
-    `You removed ${name}, but somebody called ${name} is in ${library}. If that’s the same person, leave the folder’s sharing in your cloud storage as it is. If not, remove the one who has left from it.`,
+    `You removed ${name}, but somebody called ${name} is in ${library}. If that’s the same person and they have left, remove them there, too. End the folder’s sharing with whoever has left, and with nobody else.`,
   removalFollowUpKey: ({ devices }: { devices: string }) =>
     `These computers haven’t picked up the new key yet: ${devices}. They do so the next time Brindlewick runs on them, if they still have the library. If nobody uses one for anything any more, remove it from the library.`,
   olderPcs: ({ pcs, several }: { pcs: string; several: boolean }) =>

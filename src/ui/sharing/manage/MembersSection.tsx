@@ -163,7 +163,7 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
       title: `Remove ${nameInText(name)} from ${nameInText(library.name)}?`,
       text: `Their computers stop getting new changes straight away. ${
         isNameLeft
-          ? `Another ${name} stays in ${library.name}: if that’s the same person, leave the folder’s sharing in ${provider} as it is.`
+          ? `Another ${name} stays in ${library.name}. If that’s the same person and they have left, remove them there, too. End the folder’s sharing with whoever has left, and with nobody else.`
           : `Afterwards, also remove ${name} from the folder’s sharing in ${provider}.`
       }`,
       confirmLabel: `Remove ${name}`,
