@@ -99,19 +99,21 @@ test('what is over is told for two weeks, and again when it happens again', asyn
   const begin = Date.now()
   t.mock.timers.enable({ apis: ['Date'], now: begin })
   const told = () => getSyncStatus(TEAM).issues.map(({ code }) => code)
-  const raise = () => raiseIssue(TEAM, 'record-missing', 'record', '')
+  const raise = () => {
+    for (const code of ['key-pickup', 'record-missing'] as const) raiseIssue(TEAM, code, 'key', '')
+  }
   raise()
   raiseIssue(TEAM, 'fork', 'pc', '')
   t.mock.timers.setTime(begin + 13 * DAY_MS)
   raise()
-  assert.deepEqual(told(), ['fork', 'record-missing'])
+  assert.deepEqual(told(), ['fork', 'key-pickup', 'record-missing'])
   t.mock.timers.setTime(begin + 15 * DAY_MS)
   clearPassedIssues(TEAM)
-  assert.deepEqual([told(), listIssues(TEAM).length], [['fork'], 2])
+  assert.deepEqual([told(), listIssues(TEAM).length], [['fork'], 3])
   t.mock.timers.setTime(begin + 28 * DAY_MS)
   clearPassedIssues(TEAM)
   raise()
-  assert.deepEqual(told(), ['fork', 'record-missing'])
+  assert.deepEqual(told(), ['fork', 'key-pickup', 'record-missing'])
 })
 
 test('the bell shows what waits for somebody, of libraries that sync', async (t) => {

@@ -62,7 +62,7 @@ const ISSUES = {
   },
   'key-pickup': {
     attention: false,
-    notice: action('Waiting for computers to pick up the change', 'remove-someone', [OPEN_LIBRARY]),
+    notice: action('Waiting for computers to pick up the change', 'remove-someone', []),
   },
 
   // Gives the library a state of its own.
@@ -223,6 +223,7 @@ export type IssueCode = keyof typeof ISSUES
 /** These tell of something that is over, or that nobody can change: after a while all have seen them. */
 export const PASSING_ISSUES: ReadonlySet<string> = new Set<IssueCode>([
   'identity-reset',
+  'key-pickup',
   'clock',
   'not-allowed',
   'id-collision',

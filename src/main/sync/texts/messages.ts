@@ -223,7 +223,7 @@ export const SYNC_MESSAGES = {
   removalOfOneName: ({ name, library }: { name: string; library: string }) =>
     `You removed ${name}, but somebody called ${name} is in ${library}. If that’s the same person and they have left, remove them there, too. End the folder’s sharing with whoever has left, and with nobody else.`,
   removalFollowUpKey: ({ devices }: { devices: string }) =>
-    `These computers haven’t picked up the new key yet: ${devices}. They do so the next time Brindlewick runs on them, if they still have the library. If nobody uses one for anything any more, remove it from the library.`,
+    `These computers haven’t picked up the new key yet: ${devices}. They do so the next time Brindlewick runs on them, if they still have the library.`,
   olderPcs: ({ pcs, several }: { pcs: string; several: boolean }) =>
     several
       ? `${pcs} are on an older Brindlewick than this computer. Until they update, some newer things, such as a Skill’s files, show there only partly. Nothing is lost.`
