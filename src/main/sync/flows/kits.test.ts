@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFolder } from '../../library/folders.ts'
@@ -10,6 +10,7 @@ import { waitingCount } from '../changes/items/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { newPersonKeys } from '../format/keys.ts'
 import { makeRecoveryKit } from '../format/kits.ts'
+import { requestPath } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
 import { LocationError } from '../host.ts'
 import { approvingDeviceOf, identityRetired } from '../members/record.ts'
@@ -170,6 +171,29 @@ test('who came in with a kit that was stolen since gets and gives no new keys un
   dismissIssue(id, 'doubtful-pc', otherId)
   await syncLibrary(id)
   assert.equal(ownerOf(id).identity.personId, others.file.personId)
+})
+
+test('somebody else’s library hears of new keys once a lost computer is out', async (t) => {
+  const { root, ana, dan, danPc, lib, put, sign, sync } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  markIdentityKnown('team-library')
+  const [laptop, { memberId }] = [newPc(), dan]
+  const handedOver = sign([
+    attachPc(lib, ana, laptop),
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  await sync()
+  noteRemovedHere([laptop.deviceId])
+  await makeNewRecoveryKit({ newIdentity: true })
+  const hasAsked = () => existsSync(join(root, requestPath(heldDeviceId()!)))
+  assert.equal(hasAsked(), false)
+
+  const remove = { type: 'revoke-device', deviceId: laptop.deviceId } as const
+  const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [remove])
+  put(recordPath(record), recordFileBytes(record))
+  assert.deepEqual(await sync(), [])
+  assert.equal(hasAsked(), true)
 })
 
 test('without the keys that a library knows, only their kit helps there', async (t) => {

@@ -22,7 +22,7 @@ import {
 } from '../members/record.ts'
 import { areKeysTheirs } from '../members/sharedKeys.ts'
 import { isOpenAnywhere } from '../store/issues.ts'
-import { lostByOwnWord } from '../store/lostComputers.ts'
+import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import {
   areNewerThanHeld,
   forgetNewKeys,
@@ -70,7 +70,11 @@ async function tell(ctx: PassContext, me: ListedDevice) {
     if (ctx.row.stopped === 'clone' && !evenAsCopy) return
     const ops = reset ? [reset, ...removed] : removed
     if (ops.length > 0) await signOps(ctx, ops, null, { evenAsCopy })
-  } else if (reset && !(await signByFormerKeys(ctx, reset, removed))) await askForReset(ctx, reset)
+  } else if (reset && !(await signByFormerKeys(ctx, reset, removed))) {
+    // Somebody else's library would call the new keys lost, too, once a lost computer is removed there.
+    const isLostIn = removals(ctx, me, lostComputers()).length > 0
+    if (amPrimary(ctx) || !isLostIn) await askForReset(ctx, reset)
+  }
 }
 
 /** Null where the library knows the person's keys, or isn't to hear of them from here. */
