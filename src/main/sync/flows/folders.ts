@@ -6,6 +6,7 @@ import { getDb } from '../../storage/database.ts'
 import { setLibraryLocation } from '../../storage/libraries.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
+import { syncedLibraryIds } from '../answers/syncStatus.ts'
 import { resendEverything } from '../changes/items/outbox.ts'
 import { seedMirror, seedSkillFiles } from '../changes/sending/seeds.ts'
 import { loadContext, patchRow, requireHead } from '../folder/context.ts'
@@ -165,9 +166,11 @@ export async function finishResync(libraryId: string) {
 export function dismissIssue(libraryId: string, code: string, key: string) {
   if (code === 'doubtful-pc' || code === 'lost-pc') noteKnown([key])
   if (code === 'lost-pc') noteFound(key)
-  if (code === 'new-kit-elsewhere') noteKnown(makerOf(libraryId, key))
+  if (code === 'new-kit-elsewhere') noteKnown([key, ...makerOf(libraryId, key)])
   if (code === 'left-out') leaveOut(libraryId, key)
-  clearIssue(libraryId, code as IssueCode, key)
+  // One new kit is in use in all of them.
+  const libraryIds = code === 'new-kit-elsewhere' ? syncedLibraryIds() : [libraryId]
+  for (const id of libraryIds) clearIssue(id, code as IssueCode, key)
 }
 
 /** The computer that has made a member's keys, as the notice names it. */

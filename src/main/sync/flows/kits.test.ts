@@ -208,6 +208,22 @@ test('without the keys that a library knows, only their kit helps there', async 
   assert.equal(ownerOf(TEAM).identity.personId, heldPersonId())
 })
 
+test('whoever has said that a new kit is theirs isn’t asked in another library', async (t) => {
+  const desk = await openTestFolders(t)
+  const libraries = [await desk.share('A'), await desk.share('B'), await desk.share('C')]
+  const kit = takePendingKit()!
+  await openTestFolders(t)
+  for (const { root } of libraries) await restoreFromRecoveryKit({ location: root, kit })
+  const { file } = await makeNewRecoveryKit({ newIdentity: true })
+  desk.turnBack()
+  const isAsked = async ({ id }: { id: string }) =>
+    (await syncLibrary(id))!.issues.some(({ code }) => code === 'new-kit-elsewhere')
+  const [a, b, c] = libraries
+  assert.deepEqual([await isAsked(a), await isAsked(b)], [true, true])
+  dismissIssue(a.id, 'new-kit-elsewhere', file.personId)
+  assert.deepEqual([await isAsked(a), await isAsked(b), await isAsked(c)], [false, false, false])
+})
+
 test('a copied computer comes back with new keys, also when that stops half-way', async (t) => {
   const { share } = await openTestFolders(t)
   const [a, b] = [await share('A'), await share('B')]

@@ -158,9 +158,9 @@ test('where each side has removed the other, people choose, and can choose again
     assert.deepEqual([...lostComputers()], [lost])
     assert.notEqual(heldPersonId(), newKit.file.personId)
   }
-  // Both came in by the kit that the thief has, too: only she can say that the desk is hers.
-  assert.ok((await codes(id)).includes('doubtful-pc'))
-  dismissIssue(id, 'doubtful-pc', deskId)
+  // Both came in by the kit that the thief has, too: only she can say that the new one is hers.
+  assert.ok((await codes(id)).includes('new-kit-elsewhere'))
+  dismissIssue(id, 'new-kit-elsewhere', newKit.file.personId)
   await syncLibrary(id)
   assert.equal(heldPersonId(), newKit.file.personId)
 

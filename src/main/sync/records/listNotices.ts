@@ -5,7 +5,12 @@ import { amApproving, amPrimary, headOf, myActiveEntry, privateOf } from '../fol
 import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits, requestPath } from '../format/layout.ts'
-import { type MemberEntry, type MemberListRecord, versionHash } from '../format/records.ts'
+import {
+  type DeviceEntry,
+  type MemberEntry,
+  type MemberListRecord,
+  versionHash,
+} from '../format/records.ts'
 import { parseRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { decideRequest } from '../members/decideRequest.ts'
@@ -24,6 +29,7 @@ import {
   listIssues,
   raiseIssue,
 } from '../store/issues.ts'
+import { knownComputers } from '../store/knownComputers.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer, sentPcNames } from '../store/pcNames.ts'
 import { heldPersonId, isFormerPerson } from '../store/personKeys.ts'
@@ -61,7 +67,7 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
     const wasDoneHere =
       reset.signer.deviceId === ctx.device.deviceId ||
       me?.device.certificate?.personId === identity.personId
-    if (isMine && !wasDoneHere) {
+    if (isMine && !wasDoneHere && !knownComputers().has(identity.personId)) {
       const message = SYNC_MESSAGES.newKitElsewhere({ pc, date })
       const asked = newPc ? withNameNote(message, newPc.deviceId) : message
       raiseIssue(ctx.libraryId, 'new-kit-elsewhere', identity.personId, asked)
@@ -205,9 +211,13 @@ export function noticeDoubtfulPcs(ctx: PassContext) {
   const view = wasThere ? viewpoint(chain, me) : null
   const isReplaced = (personId: string | null) =>
     personId !== null && (personId !== me?.member.identity.personId || isFormerPerson(personId))
+  // To say whose a new kit is also says whose computer has made it.
+  const kits = listIssues(libraryId).filter(({ code }) => code === 'new-kit-elsewhere')
+  const isAsked = ({ certificate }: DeviceEntry) =>
+    kits.some(({ key }) => key === certificate?.personId)
   const doubtful = view
-    ? [...new Set([...doubtfulPcs(view), ...pcsWithoutKeys(view)])].filter((pc) =>
-        isReplaced(keysLettingIn(view, pc)),
+    ? [...new Set([...doubtfulPcs(view), ...pcsWithoutKeys(view)])].filter(
+        (pc) => isReplaced(keysLettingIn(view, pc)) && !isAsked(pc),
       )
     : []
   clearIssuesExcept(libraryId, 'doubtful-pc', new Set(doubtful.map(({ deviceId }) => deviceId)))
