@@ -3,6 +3,10 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { writeSetting } from '../../storage/settingRows.ts'
+import { inviteLine } from '../flows/invite.ts'
+import { joinLibrary } from '../flows/join.ts'
+import { approveRequest } from '../flows/requests.ts'
+import { openTestFolders } from '../flows/testLibraries.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { sealTo, signValue } from '../format/crypto.ts'
 import { type DeviceKeys, FORMAT, type PersonKeys } from '../format/ids.ts'
@@ -18,10 +22,13 @@ import {
   type TestPerson,
 } from '../members/testTeam.ts'
 import { onRead, openTestFolder } from '../pages/testFolder.ts'
+import { syncLibrary } from '../pass.ts'
+import { heldDeviceId } from '../store/deviceKeys.ts'
 import { heldKeysMade } from '../store/newKeys.ts'
 import { heldPersonId, loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
 import { saveChain } from '../store/records.ts'
 import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
+import { noteJoined, teamsOfOthers } from '../store/viewpoints.ts'
 
 type HandOff = {
   lib: { libraryId: string }
@@ -71,6 +78,22 @@ test('a person’s keys are taken from their own computers alone, and no others 
   assert.equal(await taken(own, forged, dan.pcs[0]), null)
   assert.equal(await taken(own, newPersonKeys()), null)
   assert.equal(personKeysText((await taken(own, ana.keys))!), personKeysText(ana.keys))
+})
+
+test('with the keys, a computer hears which teams aren’t its person’s own', async (t) => {
+  const desk = await openTestFolders(t)
+  const { id, root } = await desk.share('Letters')
+  const invite = inviteLine(id)
+  noteJoined('choir', true)
+  const office = await openTestFolders(t)
+  await joinLibrary({ location: root, invite, alreadyMember: true })
+  const deviceId = heldDeviceId()!
+  desk.turnBack()
+  await syncLibrary(id)
+  await approveRequest(id, deviceId, { asMine: true })
+  office.turnBack()
+  await syncLibrary(id)
+  assert.deepEqual(teamsOfOthers(), ['choir'])
 })
 
 test('nobody gets the keys who is in a library together with a lost computer', async (t) => {

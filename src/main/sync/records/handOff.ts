@@ -4,13 +4,14 @@
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { expectNewKit } from '../../storage/identity.ts'
 import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { fromB64, openSealed, sealTo, signValue, wipe } from '../format/crypto.ts'
 import { FORMAT, type PersonKeys } from '../format/ids.ts'
-import { personKeysFromText, personKeysText, wipePerson } from '../format/keys.ts'
+import { encodeKeys, personKeysFromText, wipePerson } from '../format/keys.ts'
 import { HANDOFF_FILE_RE, handoffPath, limits, VOUCHERS_DIR } from '../format/layout.ts'
 import { isSignedBy } from '../format/proofs.ts'
 import { readJson } from '../format/readJson.ts'
@@ -44,7 +45,13 @@ import {
 } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
-import { findHomes, viewpoint, viewpoints } from '../store/viewpoints.ts'
+import {
+  findHomes,
+  noteTeamsOfOthers,
+  teamsOfOthers,
+  viewpoint,
+  viewpoints,
+} from '../store/viewpoints.ts'
 
 /** Writes and clears away what this computer hands to others of its person. */
 export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
@@ -124,7 +131,8 @@ async function writeHandOffs(
   }
   if (!person) return
   for (const { deviceId, encryptionPublicKey } of missing.values()) {
-    const text = Buffer.from(personKeysText(person))
+    const told = { ...encodeKeys(person), teamsOfOthers: teamsOfOthers() }
+    const text = Buffer.from(JSON.stringify(told))
     const sealed = sealTo(text, fromB64(encryptionPublicKey))
     wipe(text)
     const handOff = signValue(
@@ -276,7 +284,14 @@ function openHandOff(
 
   const opened = openSealed(handOff.sealed, device)
   try {
-    return opened && personKeysFromText(new TextDecoder().decode(opened))
+    if (!opened) return null
+    const text = new TextDecoder().decode(opened)
+    const told = parseJson(text)
+    // Older versions say nothing of them.
+    if (isPlainObject(told) && Array.isArray(told.teamsOfOthers)) {
+      noteTeamsOfOthers(told.teamsOfOthers)
+    }
+    return personKeysFromText(text)
   } finally {
     wipe(opened)
   }

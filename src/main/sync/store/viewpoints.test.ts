@@ -147,15 +147,18 @@ test('a team isn’t somebody’s own because its list says so', async (t) => {
     attachPc(lib, { ...owner, keys: ana.keys }, pc),
   ])
   const chain = [first.record, reset.record, record]
-  noteJoined(lib.libraryId, false)
   insertSyncRow('choir', lib.libraryId, null)
   saveChain('choir', chain)
-  const view = viewpoint(chain, findDevice(record, pc.deviceId)!)
-  const { devices } = view.member
-  assert.deepEqual(
-    devices.map((other) => mayShareKeys(view, other)),
-    [false, true, true],
-  )
+  const shares = () => {
+    const view = viewpoint(chain, findDevice(record, pc.deviceId)!)
+    return view.member.devices.map((other) => mayShareKeys(view, other))
+  }
+  noteJoined(lib.libraryId, false)
+  assert.deepEqual(shares(), [false, true, true])
+  // With her kit, she didn't join it, and she has no library of her own here.
+  deleteSetting('internal:amongStrangers')
+  deleteSyncState(TEAM, null)
+  assert.deepEqual(shares(), [false, true, true])
 })
 
 test('a computer that has had keys of the person’s is theirs, by whatever it came in', async (t) => {

@@ -101,12 +101,26 @@ export function findHomes(places = findPlaces()): ReadonlyMap<string, Place> {
 
 /**
  * The personal library, since to join it is the person's own word, and teams that nobody else has ever owned: whoever
- * hands one over may have put others into the person's place.
+ * hands one over may have put others into the person's place. An altered program can have a list say that its team is
+ * theirs: so none counts that this computer came into with their keys.
  */
-function isOwn([libraryId, { chain, member }]: [string, Place]): boolean {
+function isOwn([libraryId, { chain, member, device }]: [string, Place]): boolean {
   if (libraryId === PERSONAL_LIBRARY_ID) return true
+  const { deviceId, approvedIn } = device
+  const cameWithKeys =
+    approvedIn > 1 && findDevice(chain[approvedIn - 1], deviceId)!.device.certificate !== null
   const isAlwaysOwn = chain.every(({ primaryOwner }) => primaryOwner === member.memberId)
-  return isAlwaysOwn && !strangers().has(chain[0].libraryId)
+  return isAlwaysOwn && !cameWithKeys && !strangers().has(chain[0].libraryId)
+}
+
+/** What another computer of the person's may not be able to tell: it hears of them together with the keys. */
+export function teamsOfOthers(): string[] {
+  const teams = [...findPlaces()].filter((entry) => !isOwn(entry))
+  return [...strangers(), ...teams.map(([, { chain }]) => chain[0].libraryId)]
+}
+
+export function noteTeamsOfOthers(syncIds: readonly string[]) {
+  writeSetting(STRANGERS, [...new Set([...strangers(), ...syncIds])])
 }
 
 const STRANGERS = 'internal:amongStrangers'
