@@ -1,7 +1,7 @@
 /**
- * Moves between libraries. What belongs to an item goes with it: comments, expected outputs,
- * ratings, versions, files and the blocks embedded in a prompt. A move that would leave
- * something composed across libraries is refused as a whole.
+ * Moves between libraries. What belongs to an item goes with it: comments, expected outputs, one's
+ * own stars, versions, files and the blocks embedded in a prompt. A move that would leave something
+ * composed across libraries is refused as a whole.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
