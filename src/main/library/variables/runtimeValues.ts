@@ -46,6 +46,13 @@ export function clearRuntimeValueHistory(name: string | null) {
   else db.prepare('DELETE FROM runtime_variable_history WHERE name = ?').run(name)
 }
 
+/** An answer that was picked from a list goes with its entry: it would come back as the last one. */
+export function forgetRuntimeValues(name: string, values: readonly string[]) {
+  for (const { id, value } of storedValues(name)) {
+    if (value !== UNREADABLE && values.includes(value)) forgetValue(id)
+  }
+}
+
 function storedValues(name: string): { id: number; value: string | Unreadable }[] {
   return getDb()
     .prepare(

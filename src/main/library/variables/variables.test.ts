@@ -4,6 +4,7 @@ import type { VariableInput, VariablePatch } from '../../../shared/schemas/varia
 import { getDb } from '../../storage/database.ts'
 import { createLibrary } from '../../storage/libraries.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
+import { getRuntimeValueHistory, rememberRuntimeValues } from './runtimeValues.ts'
 import { createVariable, deleteVariable, getVariables, updateVariable } from './variables.ts'
 
 test('a name is unique in its library, as a reader sees it', (t) => {
@@ -33,6 +34,21 @@ test('a name is unique in its library, as a reader sees it', (t) => {
     getVariables().map((variable) => variable.name),
     ['Topic', 'Äpfel'],
   )
+})
+
+test('an answer goes with its entry of the list', (t) => {
+  openTestLibrary(t)
+  const list = { value: '', runtime: true, hasChoices: true }
+  const { id } = createVariable({
+    ...list,
+    name: 'court',
+    choices: ['1 Old Road', '2 High Street'],
+  })
+  for (const value of ['2 High Street', 'typed', '1 Old Road']) {
+    rememberRuntimeValues([{ name: 'court', value }])
+  }
+  updateVariable(id, { choices: ['9 New Road', '2 High Street'] })
+  assert.deepEqual(getRuntimeValueHistory('court'), ['typed', '2 High Street'])
 })
 
 const asked = { runtime: true, hasChoices: true, hasDefault: true }
