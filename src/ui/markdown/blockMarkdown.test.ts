@@ -50,6 +50,11 @@ for (const [what, markdown, html] of [
   ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],
+  [
+    'lines to sign on, unlike a rule',
+    'Signed:\n____  ____\n\n___',
+    '<p>Signed:<br>____  ____</p>\n<hr>',
+  ],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
   [
     'each entry has the number that is written',

@@ -71,9 +71,12 @@ export function blockParts(markdown: string): string[] {
   )
 }
 
+/** Three make a rule. More are a line to sign on, or a blank to fill in. */
+const BLANK = /(?<!\\)_{4,}/g
+
 /** Seals what is text, whatever it looks like. A fence that isn't closed would take in all below. */
 function sealed(markdown: string): string {
-  const text = sealLiterals(markdown.replace(/\r\n?/g, '\n'))
+  const text = sealLiterals(markdown.replace(/\r\n?/g, '\n')).replace(BLANK, seal)
   let whole = ''
   let position = 0
   for (const { start, end, isClosed } of findFences(text, linesInLists)) {
