@@ -225,6 +225,12 @@ for (const [what, html, plain, stored] of [
     '',
     '| Name | a\\|b |\n| --- | --- |\n| Bread and butter | 3 |',
   ],
+  [
+    'also where some are merged or hold two paragraphs',
+    '<table border="1"><tr><td colspan="3">Fees</td></tr><tr><td rowspan="2">May</td><td><p>Advice</p><p>by phone</p></td><td>90</td></tr><tr><td>Letter</td><td>60</td></tr><tr><td colspan="2">Total</td><td>150</td></tr></table>',
+    '',
+    '| Fees |  |  |\n| --- | --- | --- |\n| May | Advice by phone | 90 |\n|  | Letter | 60 |\n| Total |  | 150 |',
+  ],
   ['plain text where nothing else is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'text from a code editor is taken as it is',

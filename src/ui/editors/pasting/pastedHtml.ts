@@ -162,21 +162,40 @@ function readTable(table: HTMLTableElement): Block[] {
   const rows = Array.from(table.rows, ({ cells }) => [...cells])
   const lines = codeLines(rows)
   if (lines) return [{ markdown: fenced(lines.join('\n'), ''), isLine: false }]
+  const isDrawn = Number(table.border) > 0
   const isLayout =
     rows.every((cells) => cells.length < 2) ||
-    table.querySelector('table, ul, ol, pre, p ~ p, div ~ div') !== null
+    table.querySelector('table, ul, ol, pre') !== null ||
+    (!isDrawn && table.querySelector('p ~ p, div ~ div') !== null)
   if (isLayout) {
     return rows.flat().flatMap((cell) => {
       const blocks = readBlocks(cell)
       return blocks.length === 1 ? [{ ...blocks[0], isLine: true }] : blocks
     })
   }
-  const written = rows.map((cells) => {
-    const texts = cells.map((cell) => onOneLine(readBlocks(cell)).replaceAll('|', '\\|'))
-    return `| ${texts.join(' | ')} |`
-  })
-  const border = `|${' --- |'.repeat(rows[0].length)}`
+  const texts = textsInColumns(rows)
+  const written = texts.map((row) => `| ${row.join(' | ')} |`)
+  const border = `|${' --- |'.repeat(texts[0].length)}`
   return [{ markdown: written.toSpliced(1, 0, border).join('\n'), isLine: false }]
+}
+
+/** Markdown has no merged cells: what one of them reaches over is empty. */
+function textsInColumns(rows: readonly HTMLTableCellElement[][]): string[][] {
+  const texts: string[][] = rows.map(() => [])
+  let width = 0
+  for (const [index, cells] of rows.entries()) {
+    let column = 0
+    for (const cell of cells) {
+      while (texts[index][column] !== undefined) column += 1
+      for (const below of texts.slice(index + 1, index + cell.rowSpan)) {
+        for (let reached = 0; reached < cell.colSpan; reached += 1) below[column + reached] = ''
+      }
+      texts[index][column] = onOneLine(readBlocks(cell)).replaceAll('|', '\\|')
+      width = Math.max(width, column + 1)
+      column += cell.colSpan
+    }
+  }
+  return texts.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ''))
 }
 
 /** Some pages show code as a table, with the number of each line beside it. */
