@@ -152,7 +152,7 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare({ request }) {
       const staticText =
-        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd'
+        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd\n\n~~90~~ 80'
       const prompt = { name: 'Steps', description: '', tags: [], saveMode: 'static', staticText }
       await request('renderer', 'POST', '/prompts', prompt)
     },
@@ -164,6 +164,7 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     ['Ask', 'Sign', '2. Ask\n   - why\n   - how\n3. Answer\n7. Sign'],
     ['how', 'End', '   - how\n3. Answer\n7. Sign\n\n> Bye\n\nEnd'],
     ['nsw', 'nsw', 'nsw'],
+    ['90', '80', '~~90~~ 80'],
   ]) {
     await selectWords(page, first, last)
     // Until the code for it has been loaded, the browser copies.

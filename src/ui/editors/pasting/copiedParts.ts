@@ -24,7 +24,7 @@ export function copyPartsAsShown() {
   })
 }
 
-const HAS_SIGNS = 'li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6'
+const HAS_SIGNS = 'li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6, del'
 
 const ONE_LINE = 'p, li, td, th, :not(pre) > code'
 
