@@ -214,6 +214,12 @@ for (const [what, html, plain, stored] of [
     '- Rule 0\n  - Rule 1\n- Rule 2',
   ],
   [
+    'a clause, without what a colleague has noted beside it',
+    `<p>We are <a>liable</a><span class=MsoCommentReference><a href="#_msocom_1">[M1]</a>&nbsp;</span> for it.</p><div style='mso-element:comment-list'><hr><div style='mso-element:comment'><p class=MsoCommentText><span class=MsoCommentReference><a href="#_msoanchor_1">[M1]</a></span>Don’t tell them yet.</p></div></div>`,
+    '',
+    'We are liable for it.',
+  ],
+  [
     'from an editor of the same make, headings, links and spaces',
     '<h2 data-pm-slice="1 1 []">Plan</h2><p>See <a href="https://a.b/">this</a>:  one</p>',
     'Plan',

@@ -4,8 +4,9 @@ import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { BOLD, ITALIC } from '../../../shared/markdown/textGrammar.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
 
+/** What no reader of the text sees in it, such as the comments that a word processor copies along. */
 export const SKIPPED =
-  'button, head, noscript, script, style, svg, template, title, [hidden], [aria-hidden=true]'
+  'button, head, noscript, script, style, svg, template, title, [hidden], [aria-hidden=true], .MsoCommentReference, [style*="mso-element:comment-list"]'
 
 export interface InlineText {
   /** Each character by itself: a long text would be copied anew with each word that is added. */
