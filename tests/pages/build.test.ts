@@ -261,6 +261,25 @@ test('what is typed while a prompt is saved is neither taken nor lost', async (t
   assert.equal(body.content, 'First words')
 })
 
+test('a prompt is found by the words of its embedded blocks', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare(backEnd) {
+      await addPrompt(backEnd, 'Refund', 'It takes five days')
+      await addPrompt(backEnd, 'Exchange', 'It takes a week')
+    },
+  })
+  for (const [screen, role] of [
+    ['Prompts', 'row'],
+    ['Chat & Browse', 'option'],
+  ] as const) {
+    await button(page, screen).click()
+    await page.getByRole(role, { name: 'Exchange' }).waitFor()
+    await page.getByRole('main').getByLabel('Search', { exact: true }).fill('five days')
+    await page.getByRole(role, { name: 'Exchange' }).waitFor({ state: 'detached' })
+    await page.getByRole(role, { name: 'Refund' }).waitFor()
+  }
+})
+
 test('a prompt loses none of its blocks unseen', async (t) => {
   const { page, backEnd } = await openApp(t, {
     prepare: (backEnd) => addPrompt(backEnd, 'Letter', 'First', 'Second'),

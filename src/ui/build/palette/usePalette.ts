@@ -45,7 +45,7 @@ export function usePalette(kind: EntityType, libraryId: string) {
     columns: artifactColumns(folders),
     sortKeys: SORT_KEYS.filter((key) => hasRatings || key !== 'rating'),
     defaults: { sortKey: 'name', sortDir: 'asc' },
-    matches: useEntrySearch(rows),
+    matches: useEntrySearch(rows, kind === 'prompt'),
     resetDeps: [activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating, types],
   })
   useBestFirst(hasRatings, table.sortBy)

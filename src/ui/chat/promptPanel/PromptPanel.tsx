@@ -87,7 +87,7 @@ function useListedEntries(
   { filter, scope, sort, direction }: PanelChoices,
 ): readonly ArtifactEntry[] {
   const { folders } = useAppData()
-  const matches = useEntrySearch(entries)
+  const matches = useEntrySearch(entries, query !== '')
   const sortEntries = useMemo(() => createPanelSort(sort, direction), [sort, direction])
   const sorted = useMemo(() => sortEntries(entries), [sortEntries, entries])
   return useMemo(() => {

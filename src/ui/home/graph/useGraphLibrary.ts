@@ -6,6 +6,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { doInSlices, type Slices } from '../../foundation/longLists/slices.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
+import { useKeptList } from '../../foundation/useKeptList.ts'
 import { isPackBlock, packItemIds } from '../packItems.ts'
 import { type HomeLibrary, useHomeLibrary } from '../useHomeLibrary.ts'
 import { namesInBlock, namesInPrompt } from './graphData.ts'
@@ -51,32 +52,4 @@ function* readNames(
 ): Slices<void> {
   for (const block of blocks) yield void namesInBlock(block)
   for (const prompt of prompts) yield void namesInPrompt(prompt)
-}
-
-const NOTHING: readonly never[] = []
-
-/**
- * A list that is asked for while it is wanted, and again with each renewal. It stays until the next
- * one is there: where that fails, the graph merely lacks what is new. Null: not there yet.
- */
-function useKeptList<Item>(
-  ask: () => Promise<readonly Item[]>,
-  isWanted: boolean,
-  renewal: unknown,
-): readonly Item[] | null {
-  const [held, setHeld] = useState<readonly Item[] | null>(null)
-  const askNow = useEffectEvent(ask)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is as old as what it belongs to
-  useEffect(() => {
-    if (!isWanted) return
-    let isCurrent = true
-    askNow().then(
-      (list) => isCurrent && setHeld(list),
-      () => isCurrent && setHeld((last) => last ?? NOTHING),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [isWanted, renewal])
-  return isWanted ? held : NOTHING
 }

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -62,7 +62,8 @@ export function useArtifactListState({
 
   const firstEntries = useMemo(() => first && toEntries(first.blocks, first.prompts), [first])
   const rows = useNarrowedEntries(firstEntries ?? entries)
-  const matches = useEntrySearch(rows)
+  const [isSearching, setIsSearching] = useState(false)
+  const matches = useEntrySearch(rows, isSearching)
   const table = useTable({
     storageKey,
     rows,
@@ -80,6 +81,7 @@ export function useArtifactListState({
       ...resetDeps,
     ],
   })
+  if (isSearching !== (table.query !== '')) setIsSearching(!isSearching)
 
   useBestFirst(!hiddenColumns.has('rating'), table.sortBy)
 
