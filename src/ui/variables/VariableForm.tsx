@@ -38,7 +38,7 @@ interface VariableFormProps {
 
 export function VariableForm({ variable, start, onClose, onCreated }: VariableFormProps) {
   const { variables, reloadVariables } = useAppData()
-  const { readOnlyReason } = useLibraries()
+  const { readOnlyReason, hasTeamLibraries, libraryName } = useLibraries()
   const guardPane = useScreenGuard()
   const key = variable ? `variable ${variable.id}` : 'new variable'
   const { item, draft, change, restart, toSave, ...edits } = useEdits({
@@ -101,6 +101,11 @@ export function VariableForm({ variable, start, onClose, onCreated }: VariableFo
         <h2 className="shrink-0 px-4 pt-4.5 pb-3 text-title font-semibold">
           {variable ? 'Edit variable' : 'New variable'}
         </h2>
+        {variable && hasTeamLibraries && (
+          <p className="-mt-2 px-4 pb-2 text-caption wrap-anywhere text-text-3">
+            In {libraryName(variable.libraryId)}
+          </p>
+        )}
         <FieldError className="px-4 pb-1.5">{problem || whyNot}</FieldError>
         {variable?.unreadable && (
           <Message kind="problem" className="mx-4 mb-3">
