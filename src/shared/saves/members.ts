@@ -33,6 +33,8 @@ const MAX_MEMBERS = 1000
 
 /** Null where a field is one thing, or its value isn't what it should be. Where it is missing, it has no members. */
 export function membersOf(field: string, value: unknown): Members | null {
+  // A Skill without front matter says the same as one with an empty name.
+  if (field === 'skill' && value === undefined) return membersOf(field, { name: '' })
   if (MAPS.has(field)) {
     if (!isPlainObject(value)) return value === undefined ? new Map() : null
     return new Map(Object.entries(value).map(([name, value]) => [name, { value, whole: value }]))

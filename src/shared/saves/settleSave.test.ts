@@ -44,6 +44,14 @@ const CASES: [
   ['null is what isn’t there', { rating: null }, {}, { rating: 4 }, { rating: 4 }],
 
   [
+    'the first name of a Skill that was made of a prompt',
+    { skill: { name: '' } },
+    {},
+    { skill: { name: 's' } },
+    { skill: { name: 's' } },
+  ],
+
+  [
     'tags added by both',
     { tags: ['a'] },
     { tags: ['a', 'b'] },
