@@ -424,6 +424,15 @@ test('a copy has a rich and a plain form, or the plain one alone', async (t) => 
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), plain)
 })
 
+test('what runs from right to left says so in a copy', async (t) => {
+  const page = await open(t, '**45** ס״מ.\n\n- א\n\n> א\n>\n> b.\n\nHello א', 'preview')
+  await showsBriefly(page, 'Copied', () => page.getByRole('button', { name: 'Copy' }).click())
+  assert.equal(
+    (await clipboard(page)).html,
+    '<p dir="rtl"><strong>45</strong> ס״מ.</p>\n<ul dir="rtl">\n<li>א</li>\n</ul>\n<blockquote dir="rtl">\n<p dir="rtl">א</p>\n<p dir="ltr">b.</p>\n</blockquote>\n<p>Hello א</p>\n',
+  )
+})
+
 test('of a long text, what is in sight comes first, and then the rest', async (t) => {
   const paragraphs = Array.from(
     { length: 300 },

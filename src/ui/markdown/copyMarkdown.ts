@@ -1,8 +1,8 @@
 import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { blockHtml } from './blockMarkdown.ts'
+import { replyHtml } from './documentMarkdown.ts'
 import { rememberCopy } from './lastCopy.ts'
-import { renderReply } from './renderMarkdown.ts'
 import { sanitizeCopiedHtml } from './sanitize.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
@@ -12,7 +12,7 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
 
 /** A chat reply keeps its signs where only plain text is taken. */
 export async function copyReplyToClipboard(text: string): Promise<void> {
-  await copyFormatted(text, renderReply(text), text)
+  await copyFormatted(text, sanitizeCopiedHtml(replyHtml(text)), text)
 }
 
 async function copyFormatted(text: string, html: string, plain: string) {

@@ -51,11 +51,21 @@ for (const purifier of [blockPurifier, documentPurifier]) {
   })
 }
 
+const HAS_DIRECTION = 'p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table, th, td'
+
+// Other programs find no direction by themselves, and put the full stop at the wrong end.
+copyPurifier.addHook('afterSanitizeAttributes', (element) => {
+  if (!element.matches(HAS_DIRECTION)) return
+  const letter = /\p{L}/u.exec(element.textContent)?.[0] ?? ''
+  if (/[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(letter)) element.setAttribute('dir', 'rtl')
+  else if (letter && element.closest('[dir=rtl]')) element.setAttribute('dir', 'ltr')
+})
+
 export function sanitizeBlockHtml(html: string): string {
   return blockPurifier.sanitize(html, BLOCK_RULES)
 }
 
-/** For other programs, which lay a text out by themselves. */
+/** For other programs. */
 export function sanitizeCopiedHtml(html: string): string {
   return copyPurifier.sanitize(html, BLOCK_RULES)
 }
