@@ -86,18 +86,18 @@ const FORMAT_SIGNS =
   /[*`]+|(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])|(?<=\{\{) +| {1,9}(?=\}\})/gu
 
 /**
- * In capitals, "ß" is "SS" and "ı" is "I"; many write no hamza on an alef, and "е" for "ё". Such words
- * may differ as names, but who searches for one wants to see the other.
+ * In capitals, "ß" is "SS", "ı" is "I", and Greek has no accents; many write no hamza on an alef, no dots
+ * on the last letter of an Arabic word, and "е" for "ё". Such words may differ as names, but who searches
+ * for one wants to see the other.
  */
 function spelledAlike(key: string): string {
-  return key.replace(/[ßıёأإآ]/g, (letter) => OTHER_SPELLINGS.get(letter) ?? letter)
+  const bare = (letter: string) => OTHER_SPELLINGS.get(letter) ?? letter.normalize('NFD').charAt(0)
+  return key.replace(/[ßıёأإآىةΐά-ΰϊ-ώ]/g, bare)
 }
 
 const OTHER_SPELLINGS = new Map([
   ['ß', 'ss'],
   ['ı', 'i'],
-  ['ё', 'е'],
-  ['أ', 'ا'],
-  ['إ', 'ا'],
-  ['آ', 'ا'],
+  ['ى', '\u06cc'], // yeh, as `readingKey` has it
+  ['ة', 'ه'],
 ])
