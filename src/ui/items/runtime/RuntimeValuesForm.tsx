@@ -18,6 +18,7 @@ import {
   runtimeFinalText,
   runtimeHistoryEntries,
   setRuntimeFieldValue,
+  withNamedChoices,
   withoutRememberedValue,
   withRememberedValues,
   withTypedValues,
@@ -100,7 +101,7 @@ export function RuntimeValuesForm({
     if (running) return
     run(async () => {
       // The same keys give the same text, however soon they come.
-      const answered = withRememberedValues(fields, await read())
+      const answered = withNamedChoices(withRememberedValues(fields, await read()), runtime)
       await onCopy({
         text: runtimeFinalText(template, runtime, answered),
         values: Object.fromEntries(runtimeAnswers(runtime, answered)),

@@ -9,6 +9,7 @@ import {
   runtimeHistoryEntries,
   setRuntimeFieldValue,
   usableRememberedValues,
+  withNamedChoices,
   withRememberedValues,
 } from './runtimeFields.ts'
 
@@ -52,6 +53,18 @@ test('a box starts with the value used last, but what was typed stays', () => {
   ])
   // Who comes back to it finds it as it was, whatever was used meanwhile.
   assert.deepEqual(withRememberedValues(fields, new Map([['tone', ['harsh']]])), fields)
+})
+
+test('the typed label of a choice stands for its value', () => {
+  const short = { ...name, choices: ['In three sentences.', 'long'], choiceLabels: ['Short', ''] }
+  for (const [typed, value] of [
+    ['short ', 'In three sentences.'],
+    ['long', 'long'],
+    ['', '[name]'],
+  ] as const) {
+    const fields = withNamedChoices(setRuntimeFieldValue(start, 'name', typed), [short])
+    assert.equal(plainText(runtimeFinalText([{ runtime: 'name' }], [short], fields)), value)
+  }
 })
 
 test('remembered values are offered where they are allowed and not in sight already', () => {

@@ -2,7 +2,7 @@
 // here changes what it is given.
 
 import { seal } from '../../../shared/markdown/sealedText.ts'
-import { readingKey } from '../../../shared/text/readingKey.ts'
+import { readingKey, readsTheSame } from '../../../shared/text/readingKey.ts'
 import { matchesSearch } from '../../../shared/text/search.ts'
 import {
   fillTemplate,
@@ -73,6 +73,22 @@ export function setRuntimeFieldValue(
   value: string,
 ): RuntimeFields {
   return new Map(fields).set(name, { value, touched: true })
+}
+
+/** Whoever types the label of a choice means its value. */
+export function withNamedChoices(
+  fields: RuntimeFields,
+  runtime: readonly RuntimeVariable[],
+): RuntimeFields {
+  const named = new Map(fields)
+  for (const { name, choices = [], choiceLabels = [] } of runtime) {
+    const typed = runtimeFieldValue(fields, name).trim()
+    const index = choiceLabels.findIndex((label) => label !== '' && readsTheSame(label, typed))
+    if (index !== -1 && !choices.includes(typed)) {
+      named.set(name, { value: choices[index]!, touched: true })
+    }
+  }
+  return named
 }
 
 /** Whether the person has written anything. */
