@@ -15,7 +15,7 @@ const THIEF_DOES: readonly Does[] = [
   ...(['offline', 'offline', 'online', 'online', 'set clock', 'put back'] as const),
 ]
 
-/** They fail in the long proof. Each needs three rare things at once, and no rule is made for it. */
+/** They fail. Each needs three rare things at once, and no rule is made for it: so the long proof passes over them. */
 const TOO_RARE: readonly number[] = [2307, 2470]
 
 type Proof = {
@@ -60,7 +60,7 @@ export async function proveThefts({
       while (played < last) {
         const seed = ++played
         const begin = seed > thefts + poses ? plotHonest : seed > thefts ? plotPose : plotTheft
-        if (TOO_RARE.includes(seed)) continue
+        if (stories > 1 && TOO_RARE.includes(seed)) continue
         const { failure, hasBegunAnew } = await playStory(home, begin(begins, seed))
         if (hasBegunAnew) begunAnew++
         if (!failure) continue
