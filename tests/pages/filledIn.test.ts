@@ -105,7 +105,7 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
 
 test('what was copied is the same where it is pasted, and is followed where it was changed', async (t) => {
   const text =
-    '<rules>\n- [ ] Run *all* of src/\\*.ts\n</rules>\n\n1\\. {{who}}\nsteps:\n  - name: a\n\n```yaml\n*x*\n```'
+    '<rules>\n- [ ] Run *all* of src/\\*.ts at [home](https://a.example)\n</rules>\n\n1\\. {{who}}\nsteps:\n  - name: a\n\n```yaml\n*x*\n```'
   const { page, backEnd } = await openApp(t, {
     page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare({ request }) {

@@ -45,6 +45,8 @@ export function copiedHere(markdown: string): string | null {
   // Reading a long one again takes a moment, and a much shorter one can't be it.
   if (!copy || markdown.length * 5 < copy.text.length) return null
   const { body } = new DOMParser().parseFromString(copy.html, 'text/html')
+  // On the clipboard, browsers complete the addresses: "https://a.example" ends with a slash.
+  for (const link of body.querySelectorAll('a')) link.setAttribute('href', link.href)
   return htmlToMarkdown(body) === markdown ? copy.text : null
 }
 
