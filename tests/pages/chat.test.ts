@@ -267,12 +267,28 @@ test('an answer is copied with its formats, and as it is written where only that
 
   await messageBox(page).press('Control+v')
   assert.equal(await messageBox(page).inputValue(), answer)
+  // Some systems end lines in their own way.
+  await page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    const plain = await (await item.getType('text/plain')).text()
+    const lines = new Blob([plain.replaceAll('\n', '\r\n')], { type: 'text/plain' })
+    const html = await item.getType('text/html')
+    await navigator.clipboard.write([new ClipboardItem({ 'text/html': html, 'text/plain': lines })])
+  })
   await button(page, 'Prompts').click()
   await button(page, 'New').click()
   await page.getByRole('menuitem', { name: 'Document', exact: true }).click()
   const document = page.getByRole('textbox', { name: 'Markdown' })
   await document.press('Control+v')
   assert.equal(await document.inputValue(), answer)
+  await document.fill('')
+
+  await button(page, 'Prompts').click()
+  await button(page, 'New').click()
+  await page.getByRole('menuitem', { name: 'Static prompt', exact: true }).click()
+  const text = page.getByRole('textbox', { name: 'Text', exact: true })
+  await text.press('Control+v')
+  await text.getByText('2\\*3 cups,<br>').waitFor()
 })
 
 test('a message that is being written outlasts the window', async (t) => {

@@ -1,3 +1,4 @@
+import { plainTextToMarkdown } from '../../shared/markdown/pastedText.ts'
 import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { blockHtml } from './blockMarkdown.ts'
@@ -10,9 +11,9 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
   await copyFormatted(text, markdownToClipboardHtml(text), plainText(text))
 }
 
-/** A chat reply keeps its signs where only plain text is taken. */
+/** A chat reply keeps its signs where only plain text is taken, and its backslashes also in a block. */
 export async function copyReplyToClipboard(text: string): Promise<void> {
-  await copyFormatted(text, sanitizeCopiedHtml(replyHtml(text)), text)
+  await copyFormatted(plainTextToMarkdown(text), sanitizeCopiedHtml(replyHtml(text)), text)
 }
 
 async function copyFormatted(text: string, html: string, plain: string) {

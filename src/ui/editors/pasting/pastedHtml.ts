@@ -32,11 +32,12 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const markdown = htmlToMarkdown(body)
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = letters(markdown.replace(/\\([!-/:-@[-`{-~])/g, '$1'))
-  const plain = clipboard.getData('text/plain')
-  if (written === '' || written === letters(plain)) return null
+  const plain = letters(clipboard.getData('text/plain'))
+  if (written === '' || written === plain) return null
   const copied = copiedHere(markdown)
-  if (copied === plain) return null
-  return copied ? writtenText(copied) : markdown
+  if (!copied) return markdown
+  const text = writtenText(copied)
+  return letters(text) === plain ? null : text
 }
 
 /** The text that was copied from a preview in this window, if that is what the HTML says. */
