@@ -8,7 +8,7 @@ import { SEPARATOR } from './lineKinds.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
 import { type MarkedText, readInline } from './textGrammar.ts'
-import { isInside, type Span, tokenSpans } from './verbatim.ts'
+import { isInside, type Span, tokenSpans, withWordsForVariables } from './verbatim.ts'
 import { writeParagraph, writtenStretches } from './writeParagraph.ts'
 
 const BOLD_WORDS =
@@ -58,8 +58,7 @@ const CODE_LINE =
 
 /** Whether a third of its lines, but for those in fences, are code. */
 function isCode(text: string): boolean {
-  const lines = text
-    .replace(FENCED, '')
+  const lines = withWordsForVariables(text.replace(FENCED, ''))
     .split('\n')
     .map((line) => line.trimEnd())
     .filter(Boolean)

@@ -33,6 +33,7 @@ for (const [pasted, stored] of [
   ['请用**中文**回答', '请用**中文**回答'],
   ['- old\n+ new', '\\- old\n\\+ new'],
   ['* {\n  margin: 0;\n}', '\\* {\n  margin: 0;\n}'],
+  ['**To:** {{name}}\n**On:** {{date}}\n- a', '**To:** {{name}}\n**On:** {{date}}\n- a'],
   ['3. third\n4. fourth', '3. third\n4. fourth'],
   ['1. a\n2. b\nQ2\n1. c', '1\\. a\n2\\. b\nQ2\n1\\. c'],
   ['3. third\n5. fifth', '3\\. third\n5\\. fifth'],
