@@ -180,9 +180,9 @@ for (const [what, html, plain, stored] of [
   ],
   [
     'its addresses, quotes and other signs',
-    '<p>See <a href="https://a.b/_c">the <b>docs</b></a>, <s>not</s> <a href="#x">this</a> 10<sup>3</sup></p><blockquote><p>One</p><ul><li>a</li></ul></blockquote><p><img src="https://a.b/c.png" alt="a chart"></p><hr><ul><li><input type="checkbox" checked>Done</li></ul><ol start=""><li value="x">b</li></ol>',
+    '<p>See <a href="https://a.b/_c">the <b>docs</b></a>, <s>not</s> <a href="#x">this</a> 10<sup>3</sup> m<sup>–2</sup></p><blockquote><p>One</p><ul><li>a</li></ul></blockquote><p><img src="https://a.b/c.png" alt="a chart"></p><hr><ul><li><input type="checkbox" checked>Done</li></ul><ol start=""><li value="x">b</li></ol>',
     '',
-    'See [the **docs**](https://a.b/_c), ~~not~~ this 10^3\n\n> One\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n- [x] Done\n\n1. b',
+    'See [the **docs**](https://a.b/_c), ~~not~~ this 10^3 m^–2\n\n> One\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n- [x] Done\n\n1. b',
   ],
   [
     'lines of a message and of code beside its numbers',

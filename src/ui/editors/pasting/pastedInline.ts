@@ -97,7 +97,7 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   }
   // Without a sign, a power would be another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
-  const isPower = isRaised && /^[+\-−]?(?:\d+|n)$/.test(text) && /[\w)]$/.test(before)
+  const isPower = isRaised && /^[+\-−–]?(?:\d+|n)$/.test(text) && /[\w)]$/.test(before)
   return isPower ? ['^', ''] : null
 }
 
