@@ -53,8 +53,9 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
 }
 
 const FENCED = /^ {0,3}(`{3,}|~{3,})(?![`~])[\s\S]*?^ {0,3}\1/gm
+/** In a list, sentences end with semicolons. */
 const CODE_LINE =
-  /[;{}([]$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
+  /[{}([]$|^(?![ \t]*(?:[-*+]|\d+[.)])[ \t]).*;$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
 
 /** Whether a third of its lines, but for those in fences, are code. */
 function isCode(text: string): boolean {
