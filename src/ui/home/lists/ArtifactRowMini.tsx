@@ -47,9 +47,12 @@ export function ArtifactRowMini({
     >
       <span className="flex min-w-0 flex-1 items-start gap-2.5">
         <Icon aria-hidden className="my-0.5 text-text-2" />
-        <span className="min-w-0 flex-1">
-          <span dir="auto" className="block truncate">
-            {name}
+        <span className="min-w-0">
+          <span className="flex gap-2">
+            <span dir="auto" className="truncate">
+              {name}
+            </span>
+            <LibraryMark libraryId={entry.data.libraryId} className="my-0.75" />
           </span>
           {hasMarks && (
             <span className="flex h-4 flex-wrap items-center gap-x-1.5 gap-y-4 overflow-hidden">
@@ -64,7 +67,6 @@ export function ArtifactRowMini({
             </span>
           )}
         </span>
-        <LibraryMark libraryId={entry.data.libraryId} className="my-0.75" />
       </span>
       <span className="flex items-start gap-2.5">
         <span className="@container/kind flex-1 text-right text-caption leading-5 text-text-3">
