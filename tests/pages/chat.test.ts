@@ -490,19 +490,27 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await page.setViewportSize({ width: 1200, height: 500 })
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByRole('button', { name: 'Cancel' }).click()
-  const isInSight = (heading: Element) => {
-    const { left, top } = heading.getBoundingClientRect()
-    return heading.contains(document.elementFromPoint(left + 1, top + 1))
+  const isInSight = (part: Element) => {
+    const { left, top } = part.getBoundingClientRect()
+    return part.contains(document.elementFromPoint(left + 1, top + 1))
   }
   const heading = panel.getByRole('heading', { name: 'Article' })
   const showsIt = async () => assert.ok(await heading.evaluate(isInSight))
   await t.waitFor(showsIt, { timeout: PATIENCE_MS })
 
+  // Where the chat stands above the prompts, a run leads to it.
+  await page.setViewportSize({ width: 680, height: 400 })
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await panel.getByLabel('topic').press('Enter')
+  await page.getByRole('article', { name: 'Reply' }).nth(1).getByText('OK').waitFor()
+  await heading.waitFor()
+  assert.ok(await messageBox(page).evaluate(isInSight))
+
   // Archived, it keeps its name there.
   await backEnd.request('renderer', 'POST', `/prompts/${prompt.id}/archive`)
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
-  await page.getByText('Ran Article').waitFor()
+  await page.getByText('Ran Article').first().waitFor()
 })
 
 test('a reply goes on below whoever scrolls up a little, and follows them from its end on', async (t) => {

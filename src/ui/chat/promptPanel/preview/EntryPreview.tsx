@@ -44,11 +44,12 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   const hasVariables = useFeature('variables')
   const { pending, refused } = run
   const { round } = useLastShown(pending?.held ?? null)
-  const heading = useRef<HTMLDivElement>(null)
+  const preview = useRef<HTMLDivElement>(null)
   const isAsking = pending !== null
-  // The boxes may stand far below the buttons for the next run.
+  // The boxes may stand far below the buttons for the next run. Nothing around the pane is scrolled: in a
+  // narrow window, that brings the chat into sight.
   useEffect(() => {
-    if (isAsking) return () => heading.current?.scrollIntoView({ block: 'nearest' })
+    if (isAsking) return () => preview.current?.parentElement?.scrollTo(0, 0)
   }, [isAsking])
   const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
   const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
@@ -107,10 +108,8 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   }
 
   return (
-    <div className="flex flex-col gap-3 py-4">
-      <div ref={heading} className="scroll-mt-4">
-        <EntryHeading entry={entry} onOpen={onOpen} />
-      </div>
+    <div ref={preview} className="flex flex-col gap-3 py-4">
+      <EntryHeading entry={entry} onOpen={onOpen} />
       {(run.problem || problem) && <Message kind="problem">{run.problem || problem}</Message>}
       {refused.length > 0 && (
         <Message kind="problem">
