@@ -89,6 +89,9 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
           )}
         </div>
         <MissingBlockWarning removed={finished.removed} unavailable={finished.unavailable} />
+        {hasVariables && (
+          <UnresolvedVariablesNotice names={finished.unresolved} libraryId={entry.data.libraryId} />
+        )}
         {finished.steps && finished.steps.length > 0 && (
           <>
             <h3 className="text-caption font-medium text-text-3">Steps</h3>
@@ -99,9 +102,6 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
           <DocumentBox text={finished.text} />
         ) : (
           <TextCard entry={entry} finished={finished} run={run} />
-        )}
-        {hasVariables && (
-          <UnresolvedVariablesNotice names={finished.unresolved} libraryId={entry.data.libraryId} />
         )}
       </>
     )
