@@ -253,12 +253,21 @@ test('an answer is copied with its formats, and as it is written where only that
   const permissions = ['clipboard-read', 'clipboard-write']
   const { page, server } = await openChat(t, { page: { permissions } })
   const answer = '# Tea\n\n2\\*3 cups,<br>**warm**\nand calm'
-  server.play(answer)
-  await messageBox(page).fill('An ad')
-  await page.keyboard.press('Enter')
-  const reply = page.getByRole('article', { name: 'Reply' })
-  await reply.getByRole('button', { name: 'Copy' }).click()
-  await reply.getByRole('button', { name: 'Copied' }).waitFor()
+  async function copyReply(text: string) {
+    await button(page, 'New chat').click()
+    server.play(text)
+    await messageBox(page).fill('An ad')
+    await page.keyboard.press('Enter')
+    const reply = page.getByRole('article', { name: 'Reply' })
+    await reply.getByRole('button', { name: 'Copy' }).click()
+    await reply.getByRole('button', { name: 'Copied' }).waitFor()
+  }
+  // Formatted, the tags of a prompt would be gone.
+  await copyReply('<context>\n**Tea**\n</context>')
+  const types = await page.evaluate(async () => (await navigator.clipboard.read())[0].types)
+  assert.deepEqual(types, ['text/plain'])
+
+  await copyReply(answer)
   const html = await page.evaluate(async () => {
     const [item] = await navigator.clipboard.read()
     return (await item.getType('text/html')).text()

@@ -11,9 +11,17 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
   await copyFormatted(text, markdownToClipboardHtml(text), plainText(text))
 }
 
-/** A chat reply keeps its signs where only plain text is taken, and its backslashes also in a block. */
+/**
+ * A chat reply keeps its signs where only plain text is taken, and its backslashes also in a block. One with tags that
+ * aren't HTML, as prompts have them, is copied as plain text alone: formatted, it would lose them.
+ */
 export async function copyReplyToClipboard(text: string): Promise<void> {
-  await copyFormatted(plainTextToMarkdown(text), sanitizeCopiedHtml(replyHtml(text)), text)
+  const html = sanitizeCopiedHtml(replyHtml(text))
+  const shown = html.replaceAll('&lt;', '<').toLowerCase()
+  const tags = text.toLowerCase().match(/<[a-z][\w-]*(?=[\s/>])/g) ?? []
+  if (tags.every((tag) => shown.includes(tag))) {
+    await copyFormatted(plainTextToMarkdown(text), html, text)
+  } else await navigator.clipboard.writeText(text)
 }
 
 async function copyFormatted(text: string, html: string, plain: string) {
