@@ -55,11 +55,13 @@ test('a box starts with the value used last, but what was typed stays', () => {
   assert.deepEqual(withRememberedValues(fields, new Map([['tone', ['harsh']]])), fields)
 })
 
-test('the typed label of a choice stands for its value', () => {
-  const short = { ...name, choices: ['In three sentences.', 'long'], choiceLabels: ['Short', ''] }
+test('the typed label of a choice stands for its value, unless two have the same', () => {
+  const choices = ['In three sentences.', 'long', 'Ann Lee', 'Bob Lee']
+  const short = { ...name, choices, choiceLabels: ['Short', '', 'Lee', 'Lee'] }
   for (const [typed, value] of [
     ['short ', 'In three sentences.'],
     ['long', 'long'],
+    ['Lee', 'Lee'],
     ['', '[name]'],
   ] as const) {
     const fields = withNamedChoices(setRuntimeFieldValue(start, 'name', typed), [short])

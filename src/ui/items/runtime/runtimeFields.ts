@@ -75,7 +75,7 @@ export function setRuntimeFieldValue(
   return new Map(fields).set(name, { value, touched: true })
 }
 
-/** Whoever types the label of a choice means its value. */
+/** Whoever types the label of a choice means its value, unless others have the same label. */
 export function withNamedChoices(
   fields: RuntimeFields,
   runtime: readonly RuntimeVariable[],
@@ -83,9 +83,12 @@ export function withNamedChoices(
   const named = new Map(fields)
   for (const { name, choices = [], choiceLabels = [] } of runtime) {
     const typed = runtimeFieldValue(fields, name).trim()
-    const index = choiceLabels.findIndex((label) => label !== '' && readsTheSame(label, typed))
-    if (index !== -1 && !choices.includes(typed)) {
-      named.set(name, { value: choices[index]!, touched: true })
+    const [value, ...others] = choices.filter((_, index) => {
+      const label = choiceLabels[index]
+      return label && readsTheSame(label, typed)
+    })
+    if (value !== undefined && others.length === 0 && !choices.includes(typed)) {
+      named.set(name, { value, touched: true })
     }
   }
   return named
