@@ -103,6 +103,56 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
   assert.equal(await copiedAfter(clearBoth), 'Write to Ann in [city].')
 })
 
+test('what was filled in for somebody else is seen before it is copied', async (t) => {
+  const names = ['name', 'born', 'illness', 'medicines', 'home', 'day', 'ward']
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      for (const name of names) {
+        await request('renderer', 'POST', '/variables', { name, runtime: true, value: '' })
+      }
+      const content = names.map((name) => `{{${name}}}`).join(' ')
+      await request('renderer', 'POST', '/blocks', {
+        name: 'Letter',
+        type: 'Task',
+        content,
+        tags: [],
+      })
+    },
+  })
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByText('Letter').first().click()
+  const boxes = page.getByRole('dialog').getByRole('textbox')
+  const copy = page.getByRole('dialog').getByRole('button', { name: 'Copy' })
+
+  async function copied(type: () => Promise<unknown>) {
+    await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
+    await boxes.first().waitFor()
+    await type()
+    await copy.click()
+    await copy.waitFor({ state: 'detached' })
+    return page.evaluate(() => navigator.clipboard.readText())
+  }
+  const first = async () => {
+    for (const [index, name] of names.entries()) await boxes.nth(index).fill(`Ann’s ${name}`)
+  }
+  const anns = await copied(first)
+  assert.equal(anns, names.map((name) => `Ann’s ${name}`).join(' '))
+
+  const next = async () => {
+    await page.getByRole('dialog').getByText('Clear').nth(6).waitFor()
+    await page.keyboard.type('Bob')
+    await copy.click()
+    await page.waitForFunction(
+      () => (document.activeElement as HTMLInputElement).value === 'Ann’s home',
+    )
+    await page.keyboard.type('Rome')
+  }
+  assert.match(await copied(next), /^Bob Ann’s born .* Rome Ann’s day Ann’s ward$/)
+  // The same once more takes one click.
+  assert.match(await copied(async () => {}), /^Bob .* Rome/)
+})
+
 test('what was copied is the same where it is pasted, and is followed where it was changed', async (t) => {
   const text =
     '<rules>\n- [ ] Run *all* of src/\\*.ts at [home](https://a.example)\n</rules>\n\n1\\. {{who}}\nsteps:\n  - name: a\n\n```yaml\n*x*\n```'

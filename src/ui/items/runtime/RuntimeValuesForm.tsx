@@ -11,6 +11,7 @@ import { RuntimeValueField } from './RuntimeValueField.tsx'
 import {
   hasAnswers,
   initialRuntimeFields,
+  isFromLastTime,
   type RuntimeFields,
   type RuntimeHistoryEntry,
   runtimeAnswers,
@@ -94,6 +95,7 @@ export function RuntimeValuesForm({
     close: onDiscard,
     key: VALUES_KEY,
   })
+  const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])
   useEffect(() => boxes.current[0]?.focus(), [])
 
@@ -115,10 +117,21 @@ export function RuntimeValuesForm({
     if (next) next.focus()
     else copy()
   }
+  /** Below the boxes in sight may stand what was used last, for somebody else: that is shown first. */
+  function copyOnceSeen() {
+    const end = column.current!.getBoundingClientRect().bottom
+    const unseen = runtime.findIndex((variable, index) => {
+      const { top, height } = boxes.current[index]!.getBoundingClientRect()
+      return top + height / 2 > end && isFromLastTime(fields, variable)
+    })
+    if (unseen !== -1 && hasAnswers(fields)) boxes.current[unseen]!.focus()
+    else copy()
+  }
 
   return (
     <>
       <div
+        ref={column}
         onFocusCapture={noteFocus}
         // In a pane, it scrolls with what stands around it.
         className="-mx-1 flex flex-col gap-4 p-1 in-data-dialog:max-h-[55dvh] in-data-dialog:overflow-y-auto"
@@ -159,7 +172,7 @@ export function RuntimeValuesForm({
         <Button variant="outline" onClick={onCancel}>
           Cancel
         </Button>
-        <Button onClick={copy}>{submitLabel ?? 'Copy'}</Button>
+        <Button onClick={copyOnceSeen}>{submitLabel ?? 'Copy'}</Button>
       </DialogFooter>
     </>
   )

@@ -99,6 +99,15 @@ export function hasAnswers(fields: RuntimeFields): boolean {
   return [...fields.values()].some(({ touched }) => touched)
 }
 
+/** Whether the box still holds the value used last. */
+export function isFromLastTime(
+  fields: RuntimeFields,
+  { name, default: byDefault }: RuntimeVariable,
+): boolean {
+  const field = fields.get(name)
+  return field !== undefined && !field.touched && field.value !== (byDefault ?? '')
+}
+
 /** By variable name. An emptied box answers only where it takes the place of a default. */
 export function runtimeAnswers(
   runtime: readonly RuntimeVariable[],
@@ -155,10 +164,7 @@ export function runtimeHistoryEntries(
   fields: RuntimeFields,
 ): RuntimeHistoryEntry[] {
   return runtime
-    .filter(({ name, default: byDefault }) => {
-      const field = fields.get(name)
-      return field?.touched || (field?.value ?? '') !== (byDefault ?? '')
-    })
+    .filter((variable) => fields.get(variable.name)?.touched || isFromLastTime(fields, variable))
     .slice(0, MAX_HISTORY_ENTRIES)
     .map(({ name }) => ({ name, value: runtimeFieldValue(fields, name) }))
 }
