@@ -205,7 +205,7 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
                     : 'Is this another computer of your own?'}
                 </strong>{' '}
                 {hasOthers
-                  ? 'Ask them to approve it from their other computer, or use Reset identity if they’ve lost everything.'
+                  ? 'Decline, and have them choose “Yes, this is another of my computers” there, or use Reset identity if they’ve lost everything.'
                   : 'Decline, and choose “Yes, this is another of my computers” there.'}
               </p>
               {shownCode}
