@@ -46,8 +46,15 @@ test('two people share a library, from its first name to the other’s first edi
   const line = await invite.inputValue()
   await press(mara.page, 'Done')
 
+  // What Mara pressed makes no second library.
   await openSharing(ines.page)
-  await press(ines.page, 'Join a team library')
+  await press(ines.page, 'Create a team library')
+  await ines.page.getByLabel('Name', { exact: true }).fill('Harbour Bikes')
+  await press(ines.page, 'Create')
+  await saveKit(ines)
+  ines.dialogs.folders.push(cloud)
+  await press(ines.page, 'Choose where…')
+  await ines.page.getByRole('button', { name: 'Join it' }).and(ines.page.locator(':focus')).click()
   await ines.page.getByLabel('Invite').fill(`Hi Ines,\n\n${line}\n\nMara`)
   await ines.page.getByLabel('Invite').press('Enter')
   ines.dialogs.folders.push(join(cloud, 'Brindlewick - Harbour Bikes'))
@@ -59,7 +66,6 @@ test('two people share a library, from its first name to the other’s first edi
   // Whoever waits to be let in looks for the answer by itself.
   const look = ines.page.waitForRequest((it) => /\/libraries\/[^/]+\/sync$/.test(it.url()))
   await press(ines.page, 'Ask to join')
-  await saveKit(ines)
   const code = await ines.page.locator('[data-join-waiting] .select-all').innerText()
   await press(ines.page, 'Close')
   await look
@@ -93,7 +99,9 @@ test('two people share a library, from its first name to the other’s first edi
   await press(mara.page, 'Close')
 
   const shared = (await ines.backEnd.request<Library[]>('renderer', 'GET', '/libraries')).body
-  const libraryId = shared.find(({ kind }) => kind === 'team')!.id
+  const teams = shared.filter(({ kind }) => kind === 'team')
+  assert.equal(teams.length, 1)
+  const libraryId = teams[0]!.id
   const block = { type: 'Role', name: 'From Ines', content: 'You repair bikes.' }
   const { request } = ines.backEnd
   const made = await request<Block>('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)

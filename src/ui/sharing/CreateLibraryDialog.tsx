@@ -5,10 +5,13 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { useLibraryDialogs } from '../foundation/state/useLibraryDialogs.tsx'
 import { FolderPicker } from './folders/FolderPicker.tsx'
 import {
   folderName,
+  isThereAlready,
   libraryFolderName,
   PROVIDER_NAMES,
   providerOf,
@@ -22,6 +25,7 @@ import { useChange } from './useChange.ts'
 /** A new team library: its name, a kit the first time, its folder, and the invite. */
 export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
   const { refresh } = useLibraries()
+  const { open } = useLibraryDialogs()
   const [name, setName] = useState('')
   const [library, setLibrary] = useState<Library | null>(null)
   const [kit, setKit] = useState<RecoveryKit | null>(null)
@@ -50,6 +54,14 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
         await apiClient.sync.now()
         await refresh()
       },
+    })
+  }
+  /** The one that was just made has nothing in it. */
+  function joinOther(library: Library) {
+    void change({
+      send: () => apiClient.libraries.remove(library.id),
+      keep: () => open({ kind: 'join' }),
+      follow: refresh,
     })
   }
 
@@ -90,6 +102,8 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
     )
   }
   if (!isShared || !folder) {
+    const makes = libraryFolderName(library.name)
+    const hasOther = isThereAlready(makes, folder)
     return (
       <SharingDialog
         {...frame}
@@ -101,9 +115,27 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
           value={folder}
           onChange={setFolder}
           title="Choose where to make the library’s folder"
-          makes={libraryFolderName(library.name)}
+          makes={makes}
           disabled={running}
         />
+        {hasOther && (
+          <Message
+            kind="warning"
+            action={
+              <Button
+                key={folder}
+                autoFocus
+                size="row"
+                disabled={running}
+                onClick={() => joinOther(library)}
+              >
+                Join it
+              </Button>
+            }
+          >
+            “{makes}” is here already. If that’s your team’s library, join it with its invite.
+          </Message>
+        )}
         <KeepLocalCopyNote path={folder} />
         <DialogButtons>
           <Button variant="outline" disabled={running} onClick={onClose}>
@@ -111,8 +143,8 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
           </Button>
           <Button
             key={folder}
-            autoFocus={folder !== null}
-            variant={folder ? 'default' : 'outline'}
+            autoFocus={folder !== null && !hasOther}
+            variant={folder && !hasOther ? 'default' : 'outline'}
             busy={running}
             disabled={!folder}
             onClick={() => folder && share(library, folder)}

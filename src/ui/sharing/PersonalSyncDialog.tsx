@@ -10,7 +10,7 @@ import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../foundation/state/useLibraryDialogs.tsx'
 import { ApprovalCode } from './ApprovalCode.tsx'
 import { FolderPicker } from './folders/FolderPicker.tsx'
-import { libraryFolderName } from './folders/folderLabels.ts'
+import { isThereAlready, libraryFolderName } from './folders/folderLabels.ts'
 import { KeepLocalCopyNote } from './folders/KeepLocalCopyNote.tsx'
 import { hasSavedKit } from './kits/hasSavedKit.ts'
 import { RecoveryKitDialog } from './kits/RecoveryKitDialog.tsx'
@@ -44,9 +44,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const personal = entries.find(({ library }) => library.id === PERSONAL_LIBRARY_ID)
   const makes = libraryFolderName(personal?.library.name ?? 'Personal')
   const starts = mode === 'start'
-  // Its folder has that name; so the one to be made gets a number, or would lie in it.
-  const isThereAlready =
-    starts && folder !== null && folder.indexOf(makes) + makes.length < folder.length
+  const hasOther = starts && isThereAlready(makes, folder)
   const hasOwnItems = [...blocks, ...prompts].some((it) => it.libraryId === PERSONAL_LIBRARY_ID)
   const title = starts
     ? 'Use your personal library on your other computers'
@@ -161,7 +159,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
         disabled={running}
         {...(starts && { makes })}
       />
-      {isThereAlready && (
+      {hasOther && (
         <Message
           kind="warning"
           action={
@@ -194,8 +192,8 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       <DialogButtons guides={['second-pc']}>
         <Button
           key={folder}
-          autoFocus={folder !== null && !isThereAlready}
-          variant={folder && !isThereAlready ? 'default' : 'outline'}
+          autoFocus={folder !== null && !hasOther}
+          variant={folder && !hasOther ? 'default' : 'outline'}
           busy={running}
           disabled={!folder}
           onClick={() => folder && (starts ? start(folder) : add(folder))}

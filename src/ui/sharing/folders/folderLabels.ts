@@ -39,6 +39,12 @@ export function libraryFolderName(libraryName: string): string {
   return `${LIBRARY_FOLDER}${cleanFolderName(libraryName) || 'Library'}`
 }
 
+/** Whether one called `makes` is there already: the folder to be made has a number then, or lies in it. */
+export function isThereAlready(makes: string, folder: string | null): boolean {
+  const at = folder?.indexOf(makes) ?? -1
+  return at >= 0 && at + makes.length < folder!.length
+}
+
 /** False for the folder above one, which may be chosen in its place. */
 export function isLibraryFolder(path: string): boolean {
   return folderName(path).startsWith(LIBRARY_FOLDER)
