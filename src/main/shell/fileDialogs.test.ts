@@ -42,6 +42,17 @@ test('dialogs start beside what was chosen last', async (t) => {
   ])
 })
 
+test('the next library goes where the last one went, not where its kit was saved', async (t) => {
+  const { folder, asked, person, ask } = openDialogs(t)
+  person.answer = folder
+  await ask(PICK_FOLDER_CHANNEL, { makes: 'Personal' })
+  person.answer = join(folder, 'Kits', 'kit.json')
+  mkdirSync(join(folder, 'Kits'))
+  await ask(SAVE_FILE_CHANNEL, { contents: '' })
+  await ask(PICK_FOLDER_CHANNEL, { title: 'Where?', makes: 'Team' })
+  assert.deepEqual(asked.at(-1), { title: 'Where?', startFolder: folder })
+})
+
 test('a folder to be made gets a name that is free', async (t) => {
   const { folder, person, ask } = openDialogs(t)
   person.answer = folder

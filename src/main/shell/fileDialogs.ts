@@ -39,15 +39,18 @@ interface SaveFileRequest {
 export function installFileDialogs({ bridge, dialogs, getMainWindow }: FileDialogOptions) {
   /** Where the person last chose something in this run. */
   let lastFolder: string | undefined
+  /** The same for folders only: a recovery kit is saved elsewhere than libraries lie. */
+  let lastPlace: string | undefined
 
   bridge.handle(PICK_FOLDER_CHANNEL, async (request) => {
     const { title, makes } = request as PickFolderRequest
     const chosen = await dialogs.chooseFolder({
       title: title || 'Choose a folder',
-      startFolder: lastFolder,
+      startFolder: lastPlace,
     })
     if (chosen === null) return null
     lastFolder = dirname(chosen)
+    lastPlace = makes ? chosen : lastFolder
     return makes ? newFolderIn(chosen, makes) : chosen
   })
 
