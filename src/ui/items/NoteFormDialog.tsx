@@ -166,7 +166,9 @@ function NoteForm({
                 onChange={(event) => setText(event.target.value)}
               />
               {team !== null && readOnlyReason === '' && (
-                <p className="text-caption text-text-3">Everyone in {team} will see it.</p>
+                <p className="text-caption text-text-3">
+                  Everyone in {team} who has comments turned on will see it.
+                </p>
               )}
               <FieldError>{problem || readOnlyReason}</FieldError>
             </div>
