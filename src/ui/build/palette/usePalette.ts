@@ -39,15 +39,17 @@ export function usePalette(kind: EntityType, libraryId: string) {
     return narrowEntries(here.filter(isOffered), filters, { blocks: {}, prompts: {} })
   }, [here, kind, types, prompts, libraryId, activeLibraryId, activeTags, favoriteOnly, minRating])
 
+  const [isSearching, setIsSearching] = useState(false)
   const table = useTable({
     storageKey: 'canvas-palette',
     rows,
     columns: artifactColumns(folders),
     sortKeys: SORT_KEYS.filter((key) => hasRatings || key !== 'rating'),
     defaults: { sortKey: 'name', sortDir: 'asc' },
-    matches: useEntrySearch(rows, kind === 'prompt'),
+    matches: useEntrySearch(rows, isSearching),
     resetDeps: [activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating, types],
   })
+  if (isSearching !== (table.query !== '')) setIsSearching(!isSearching)
   useBestFirst(hasRatings, table.sortBy)
 
   return {
