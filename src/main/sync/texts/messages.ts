@@ -37,7 +37,7 @@ export const SYNC_MESSAGES = {
   insideLibrary:
     'That place is inside a library’s folder, where others may delete it. Choose a place outside.',
   folderEmpty:
-    'That folder doesn’t hold a Brindlewick library. Choose the one whose name begins with “Brindlewick -”. If it isn’t there yet, your cloud storage may still be bringing it down.',
+    'That folder doesn’t hold a Brindlewick library. Choose the one whose name begins with “Brindlewick -”. If you did, or it isn’t there yet, your cloud storage may still be bringing it down: try again in a few minutes.',
   severalLibraries: 'There are several libraries in that folder. Choose the one you mean.',
   waitingForCloudToJoin:
     'That folder is still coming down from your cloud storage. Set it to keep a copy on this computer, then try again in a minute.',
