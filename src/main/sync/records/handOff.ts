@@ -5,6 +5,7 @@
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
+import { textsOf } from '../../../shared/json/textsOf.ts'
 import { expectNewKit } from '../../storage/identity.ts'
 import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -288,9 +289,7 @@ function openHandOff(
     const text = new TextDecoder().decode(opened)
     const told = parseJson(text)
     // Older versions say nothing of them.
-    if (isPlainObject(told) && Array.isArray(told.teamsOfOthers)) {
-      noteTeamsOfOthers(told.teamsOfOthers)
-    }
+    if (isPlainObject(told)) noteTeamsOfOthers(textsOf(told.teamsOfOthers))
     return personKeysFromText(text)
   } finally {
     wipe(opened)
