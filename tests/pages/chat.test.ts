@@ -262,17 +262,26 @@ test('an answer is copied with its formats, and as it is written where only that
     await reply.getByRole('button', { name: 'Copy' }).click()
     await reply.getByRole('button', { name: 'Copied' }).waitFor()
   }
-  // Formatted, the tags of a prompt would be gone.
+  const copiedHtml = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read()
+      return (await item.getType('text/html')).text()
+    })
   await copyReply('<context>\n**Tea**\n</context>')
-  const types = await page.evaluate(async () => (await navigator.clipboard.read())[0].types)
-  assert.deepEqual(types, ['text/plain'])
+  const context = '<p>&lt;context&gt;<br><strong>Tea</strong><br>&lt;/context&gt;</p>\n'
+  assert.equal(await copiedHtml(), context)
 
   await copyReply(answer)
-  const html = await page.evaluate(async () => {
-    const [item] = await navigator.clipboard.read()
-    return (await item.getType('text/html')).text()
+  const tea = '<h1>Tea</h1>\n<p>2*3 cups,<br><strong>warm</strong><br>and calm</p>\n'
+  assert.equal(await copiedHtml(), tea)
+  // Selected a little too far, it comes without the model's name.
+  await page.getByRole('article', { name: 'Reply' }).evaluate((reply) => {
+    getSelection()!.selectAllChildren(reply)
   })
-  assert.equal(html, '<h1>Tea</h1>\n<p>2*3 cups,<br><strong>warm</strong><br>and calm</p>\n')
+  await page.keyboard.press('Control+c')
+  const selected = await page.evaluate(() => navigator.clipboard.readText())
+  assert.equal(selected, '# Tea\n\n2*3 cups,\nwarm\nand calm')
+  await copyReply(answer)
 
   await messageBox(page).press('Control+v')
   assert.equal(await messageBox(page).inputValue(), answer)

@@ -202,21 +202,27 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare({ request }) {
       const staticText =
-        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd\n\n~~90~~ 80'
-      const prompt = { name: 'Steps', description: '', tags: [], saveMode: 'static', staticText }
+        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd\n\n~~90~~ 80\n\n> Dear all,\n> see you.\n\n```\nnpm i\nnpm t\n```\n\nOver'
+      const description = 'For parents\nand **all**'
+      const prompt = { name: 'Steps', description, tags: [], saveMode: 'static', staticText }
       await request('renderer', 'POST', '/prompts', prompt)
     },
   })
   await page.getByRole('button', { name: 'Prompts', exact: true }).click()
   await page.getByRole('button', { name: 'Steps', exact: true }).click()
   await page.getByText('Answer').waitFor()
-  for (const [first, last, copied] of [
+  for (const [first, last, copied, within] of [
     ['Ask', 'Sign', '2. Ask\n   - why\n   - how\n3. Answer\n7. Sign'],
     ['how', 'End', '   - how\n3. Answer\n7. Sign\n\n> Bye\n\nEnd'],
     ['nsw', 'nsw', 'nsw'],
     ['90', '80', '~~90~~ 80'],
-  ]) {
-    await selectWords(page, first, last)
+    ['90', '90', '90'],
+    // Without what merely stands around it.
+    ['Dear', 'see', 'Dear all,\nsee'],
+    ['npm i', 'npm t', 'npm i\nnpm t'],
+    ['parents', 'all', 'parents\nand **all', 'body'],
+  ] as const) {
+    await selectWords(page, first, last, within)
     // Until the code for it has been loaded, the browser copies.
     let text: string
     const start = Date.now()
@@ -234,8 +240,7 @@ test('words are copied with their marks, but without the colours and font of the
     async prepare({ request }) {
       const staticText =
         'Dear **all**,\n\nwe [meet](https://lake.example) *soon*.\n\n- Bring **warm** coats\n- Bye\n\nThe **school**'
-      const description = 'For parents\nand pupils'
-      const prompt = { name: 'Letter', description, tags: [], saveMode: 'static', staticText }
+      const prompt = { name: 'Letter', description: '', tags: [], saveMode: 'static', staticText }
       await request('renderer', 'POST', '/prompts', prompt)
     },
   })
@@ -250,7 +255,6 @@ test('words are copied with their marks, but without the colours and font of the
     [() => selectWords(page, 'arm', 'coats'), '<strong>arm</strong> coats'],
     [() => selectWords(page, 'Bring ', 'Bring '), 'Bring&nbsp;'],
     [() => end.click({ clickCount: 3, position: { x: 5, y: 5 } }), 'The <strong>school</strong>'],
-    [() => selectWords(page, 'parents', 'and', 'body'), 'parents<br>and'],
   ] as const) {
     // Until the code for it has been loaded, the browser copies.
     let html: string

@@ -145,6 +145,19 @@ test('wide braces in a value become the usual ones as the last is typed', async 
   await shows('前｛｛会社名｝｝!｛｛a｝｝! 後')
 })
 
+test('a name that was copied as a whole line brings no line break into a value', async (t) => {
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+  })
+  await button(page, 'Variables').click()
+  await button(page, 'New variable').first().click()
+  const value = page.getByLabel('Value', { exact: true })
+  await value.fill('Halder ')
+  await page.evaluate(() => navigator.clipboard.writeText('& Sohn\r\n'))
+  await value.press('Control+v')
+  assert.equal(await value.inputValue(), 'Halder & Sohn')
+})
+
 test('a long name gives way to the values when the window gets narrow', async (t) => {
   const { page } = await openApp(t, {
     page: { viewport: { width: 1900, height: 800 } },

@@ -32,6 +32,13 @@ export function proveDocuments(most: number, seed = 1): number {
       random,
     )
     assert.equal(letters(plainText(text)), letters(text), `the copy of ${file}`)
+    if (!HAS_HIDDEN_WORDS.test(text)) {
+      const words = letters(text.replace(NOT_SHOWN, '$1'))
+      for (const html of [documentHtml(text), blockHtml(text)]) {
+        const shown = html.replace(/<(h\d)?[^<>]*>/g, (_, heading) => (heading ? '#' : ''))
+        assert.equal(letters(shown.replaceAll('&amp;', '&')), words, `what is shown of ${file}`)
+      }
+    }
     // Drawn part by part, it looks as if it were drawn at once.
     assert.equal(documentParts(text).map(documentHtml).join(''), documentHtml(text), file)
     assert.equal(blockParts(text).map(blockHtml).join(''), blockHtml(text), file)
@@ -39,6 +46,11 @@ export function proveDocuments(most: number, seed = 1): number {
   }
   return documents.size
 }
+
+/** HTML, pictures, the addresses of links, and front matter. */
+const HAS_HIDDEN_WORDS = /<[a-z!]|!\[|^ *\[[^\]]*\]:|^---/im
+/** The language of code, and addresses. */
+const NOT_SHOWN = /^[ \t>]*(?:`{3,}|~{3,}).*$|\[([^\]]*)\]\([^()\s]*\)/gm
 
 /** Types a letter somewhere, and takes it back. */
 function checkLetter(state: EditorState, text: string, file: string, random: Random) {

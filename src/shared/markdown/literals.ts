@@ -4,7 +4,7 @@
 import { VARIABLE_TOKEN_RE } from '../text/variables.ts'
 import { seal } from './sealedText.ts'
 
-const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'
+export const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'
 const ATTRIBUTE = `[ \\t]+[\\w:@.-]+(?:[ \\t]*=[ \\t]*(?:"[^"\`\\n]*"|'[^'\`\\n]*'|[^\\s"'=<>\`]+))?`
 const COMMENT = '<!--(?:(?!<!--)[^`\\n])*?-->'
 const TAG = `${COMMENT}|<${NO_BRACKETED_ADDRESS}/?[a-z][\\w:.-]*(?:${ATTRIBUTE})*[ \\t]*/?>`

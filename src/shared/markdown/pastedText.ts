@@ -57,9 +57,13 @@ const FENCED = /^ {0,3}(`{3,}|~{3,})(?![`~])[\s\S]*?^ {0,3}\1/gm
 const CODE_LINE =
   /[{}([]$|^(?![ \t]*(?:[-*+]|\d+[.)])[ \t]).*;$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
 
+/** As many collections of prompts have it. */
+const PLACEHOLDER = /(?<![\w${] ?)\{[\p{L}_][\p{L}\d_ -]*\}(?!\})/gu
+
 /** Whether a third of its lines, but for those in fences, are code. */
 function isCode(text: string): boolean {
   const lines = withWordsForVariables(text.replace(FENCED, ''))
+    .replace(PLACEHOLDER, 'x')
     .split('\n')
     .map((line) => line.trimEnd())
     .filter(Boolean)
@@ -88,7 +92,7 @@ interface NumberedList {
 
 function listMarkers(text: string): number[] {
   const comments = codeComments(text)
-  const isComparison = /^-/m.test(text) && /^\+/m.test(text)
+  const isComparison = /^-/m.test(text) && /^\+(?!\d)/m.test(text)
   const bullets: number[] = []
   const numbered: NumberedList[] = []
   const open = new Map<string, NumberedList>() // by indent

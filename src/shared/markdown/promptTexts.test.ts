@@ -34,6 +34,10 @@ for (const [pasted, stored] of [
   ['- old\n+ new', '\\- old\n\\+ new'],
   ['* {\n  margin: 0;\n}', '\\* {\n  margin: 0;\n}'],
   ['**To:** {{name}}\n**On:** {{date}}\n- a', '**To:** {{name}}\n**On:** {{date}}\n- a'],
+  [
+    '**{role}**\n- On: {topic}\n- As: {tone}\n+49 30 1',
+    '**{role}**\n- On: {topic}\n- As: {tone}\n+49 30 1',
+  ],
   ['Name:\n- the **aims**;\n- the cost.', 'Name:\n- the **aims**;\n- the cost.'],
   ['1. aims;\n2. cost;\n3. end.', '1. aims;\n2. cost;\n3. end.'],
   ['- a = b;\nc = d;\ne = f;', '\\- a = b;\nc = d;\ne = f;'],

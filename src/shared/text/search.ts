@@ -86,18 +86,29 @@ const FORMAT_SIGNS =
   /[*`]+|(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])|(?<=\{\{) +| {1,9}(?=\}\})/gu
 
 /**
- * In capitals, "ß" is "SS", "ı" is "I", and Greek has no accents; many write no hamza on an alef, no dots
- * on the last letter of an Arabic word, and "е" for "ё". Such words may differ as names, but who searches
- * for one wants to see the other.
+ * No keyboard has the stress of "чита́ет" or the tones of "hànyǔ", and who is in a hurry types "eleve"; in capitals,
+ * "ß" is "SS" and "ı" is "I"; many write no hamza on an alef, and no dots on the last letter of an Arabic word. Such
+ * words may differ as names, but who searches for one wants to see the other.
  */
 function spelledAlike(key: string): string {
-  const bare = (letter: string) => OTHER_SPELLINGS.get(letter) ?? letter.normalize('NFD').charAt(0)
-  return key.replace(/[ßıёأإآىةΐά-ΰϊ-ώ]/g, bare)
+  return key.replace(OTHERWISE_SPELLED, (letter) => {
+    const known = BARE.get(letter)
+    if (known !== undefined) return known
+    const bare = letter.normalize('NFD').replace(/\p{M}/gu, '')
+    BARE.set(letter, bare)
+    return bare
+  })
 }
 
-const OTHER_SPELLINGS = new Map([
+/** Small letters of Latin, Greek and Cyrillic with accents, accents by themselves, and some Arabic ones. */
+const OTHERWISE_SPELLED =
+  /[\u0300-\u036f]|[\u00df-\u024f\u0390\u03ac-\u03b0\u03ca-\u03ce\u0450-\u045f\u1e00-\u1fffأإآىة]/g
+
+const BARE = new Map([
   ['ß', 'ss'],
   ['ı', 'i'],
+  ['œ', 'oe'],
+  ['æ', 'ae'],
   ['ى', '\u06cc'], // yeh, as `readingKey` has it
   ['ة', 'ه'],
 ])

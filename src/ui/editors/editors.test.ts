@@ -8,6 +8,7 @@ import { ORIGIN, openPage } from '../../../tests/support/browser.ts'
 import { buildPage } from '../../../tests/support/builds.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import { showsBriefly } from '../../../tests/support/showsBriefly.ts'
+import { PASTED } from './testing/pasted.ts'
 
 let backEnd: BackEnd
 
@@ -158,6 +159,13 @@ test('a list that is typed with all its markers is the same one', async (t) => {
   assert.equal(await storedText(page), '* a\n* b\n* c\n\n1) one\n2) two\n3) 2\\) 2) three')
 })
 
+test('a sum that is typed with its sign is no entry of a list', async (t) => {
+  const page = await open(t, '')
+  await page.keyboard.type('+ 19,00 € fee\n- credit 5\nso\n- 50,00 € left\n- 3 eggs')
+  const sum = '\\+ 19,00 € fee\n\n\\- credit 5\n\nso\n\n\\- 50,00 € left\n\n- 3 eggs'
+  assert.equal(await storedText(page), sum)
+})
+
 const paste = (page: Page, html: string, plain: string) =>
   page.evaluate(
     ([html, plain]) => {
@@ -171,86 +179,17 @@ const paste = (page: Page, html: string, plain: string) =>
     [html, plain],
   )
 
-for (const [what, html, plain, stored] of [
-  [
-    'a page keeps its headings and code',
-    '<h2>Plan</h2><p>Run <code>a_b</code></p><pre><code><b>def</b> f(*a):\n  pass\n</code></pre>',
-    '',
-    '## Plan\n\nRun `a_b`\n\n```\ndef f(*a):\n  pass\n```',
-  ],
-  [
-    'its addresses, quotes and other signs',
-    '<p>See <a href="https://a.b/_c">the <b>docs</b></a>, <s>not</s> <a href="#x">this</a> 10<sup>3</sup> m<sup>–2</sup></p><blockquote><p>One</p><ul><li>a</li></ul></blockquote><p><img src="https://a.b/c.png" alt="a chart"></p><hr><ul><li><input type="checkbox" checked>Done</li></ul><ol start=""><li value="x">b</li></ol>',
-    '',
-    'See [the **docs**](https://a.b/_c), ~~not~~ this 10^3 m^–2\n\n> One\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n- [x] Done\n\n1. b',
-  ],
-  [
-    'lines of a message and of code beside its numbers',
-    '<p>If:<br>&nbsp; so</p><p style="white-space:pre-wrap">Hi <img alt="😀" src="https://a.b/c.png">\n  Bo</p><p><span style="display:block">one</span><span style="display:block">two</span></p><table><tr><td>1</td><td style="white-space:pre">if a_b_:</td></tr><tr><td>2</td><td style="white-space:pre">  *x*</td></tr></table>',
-    '',
-    'If:\n  so\n\nHi 😀\n  Bo\n\none\ntwo\n\n```\nif a_b_:\n  *x*\n```',
-  ],
-  [
-    'lines of code and of a mail',
-    '<pre>npm install<br>npm test</pre><div>Hello,</div><div><br></div><div>2*3*4 &amp;amp; _x_</div><div>Bye</div>',
-    '',
-    '```\nnpm install\nnpm test\n```\n\nHello,\n\n2\\*3\\*4 \\&amp; \\_x\\_\nBye',
-  ],
-  [
-    'an answer from a chat, with its formulas',
-    '<p><span style="font-style:italic;font-weight:400">So</span> <span><math><mi>x</mi><mn>2</mn><annotation>x^2</annotation></math></span><span aria-hidden="true">x2</span>:</p><pre><div>python</div><div><code class="language-python">x**2\n</code></div></pre>',
-    '',
-    '*So* x^2:\n\n```python\nx**2\n```',
-  ],
-  [
-    'the lists of a word processor',
-    ['level1', 'level2', 'level1']
-      .map(
-        (level, index) =>
-          `<p style="text-indent:-.25in;mso-list:l0 ${level} lfo1"><span style="mso-list:Ignore">·<span>&nbsp;&nbsp;&nbsp;&nbsp; </span></span>Rule ${index}</p>`,
-      )
-      .join(''),
-    '',
-    '- Rule 0\n  - Rule 1\n- Rule 2',
-  ],
-  [
-    'a clause, without what a colleague has noted beside it',
-    `<p>We are <a>liable</a><span class=MsoCommentReference><a href="#_msocom_1">[M1]</a>&nbsp;</span> for it.</p><div style='mso-element:comment-list'><hr><div style='mso-element:comment'><p class=MsoCommentText><span class=MsoCommentReference><a href="#_msoanchor_1">[M1]</a></span>Don’t tell them yet.</p></div></div>`,
-    '',
-    'We are liable for it.',
-  ],
-  [
-    'from an editor of the same make, headings, links and spaces',
-    '<h2 data-pm-slice="1 1 []">Plan</h2><p>See <a href="https://a.b/">this</a>:  one</p>',
-    'Plan',
-    '## Plan\n\nSee [this](https://a.b/):  one',
-  ],
-  [
-    'a table keeps its cells apart',
-    '<table><tr><th>Name</th><th>a|b</th></tr><tr><td>Bread<br>and butter</td><td>3</td></tr></table>',
-    '',
-    '| Name | a\\|b |\n| --- | --- |\n| Bread and butter | 3 |',
-  ],
-  [
-    'also where some are merged or hold two paragraphs',
-    '<table border="1"><tr><td colspan="3">Fees</td></tr><tr><td rowspan="2">May</td><td><p>Advice</p><p>by phone</p></td><td>90</td></tr><tr><td>Letter</td><td>60</td></tr><tr><td colspan="2">Total</td><td>150</td></tr></table>',
-    '',
-    '| Fees |  |  |\n| --- | --- | --- |\n| May | Advice by phone | 90 |\n|  | Letter | 60 |\n| Total |  | 150 |',
-  ],
-  ['plain text where nothing else is left', '<img src="data:,x">', 'a chart', 'a chart'],
-  [
-    'text from a code editor is taken as it is',
-    '<div style="white-space: pre;"><div># <b>Be</b></div><div>  **kind**</div></div>',
-    '# Be\n  **kind**',
-    '# Be\n  **kind**',
-  ],
-] as const) {
-  test(`pasted: ${what}`, async (t) => {
-    const page = await open(t, '')
+test('what was copied elsewhere arrives as it was, and is the same when it is copied again', async (t) => {
+  const page = await open(t, '')
+  for (const [what, html, stored, plain = ''] of PASTED) {
+    await page.reload()
+    await page.waitForFunction(() => document.activeElement?.matches('.text-editor'))
     await paste(page, html, plain)
-    assert.equal(await storedText(page), stored)
-  })
-}
+    assert.equal(await storedText(page), stored, what)
+    for (const key of ['a', 'x', 'v']) await page.keyboard.press(`Control+${key}`)
+    assert.equal(await storedText(page), stored, `${what}, copied again`)
+  }
+})
 
 test('formatted text is pasted into a document as markdown, other text as it is', async (t) => {
   const page = await open(t, '', 'document')
@@ -258,6 +197,9 @@ test('formatted text is pasted into a document as markdown, other text as it is'
   await area.focus()
   await paste(page, '<h2>Plan</h2><p>See <a href="https://a.b/">this</a></p>', 'Plan\nSee this')
   assert.equal(await area.inputValue(), '## Plan\n\nSee [this](https://a.b/)')
+  await area.fill('')
+  await paste(page, '<div>Kim</div><div>Sales</div>', 'Kim\nSales')
+  assert.equal(await area.inputValue(), 'Kim  \nSales', 'lines stay lines')
   const isTaken = await paste(page, '<p>2*3*4 _x_</p>', '2*3*4 _x_')
   assert.equal(isTaken, false, 'it is left to the text area')
 })
@@ -422,6 +364,16 @@ test('a copy has a rich and a plain form, or the plain one alone', async (t) => 
   await card.waitFor()
   await showsBriefly(page, 'Copied', () => card.click())
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), plain)
+})
+
+test('in a copy, a table has lines, and lines with tabs keep their columns', async (t) => {
+  const text = 'For:\nDate\t5 May\nCity\t\n\n| a | b |\n|---|---|\n| 1 | 2 |'
+  const page = await open(t, text, 'preview')
+  await showsBriefly(page, 'Copied', () => page.getByRole('button', { name: 'Copy' }).click())
+  const { html, plain } = await clipboard(page)
+  assert.equal(plain, text)
+  assert.match(html, /^<p>For:<br><\/p><table><tbody><tr><td>Date<\/td><td>5 May<\/td><\/tr>/)
+  assert.match(html, /<table border="1" cellspacing="0" cellpadding="4">/)
 })
 
 test('what runs from right to left says so in a copy', async (t) => {

@@ -3,7 +3,7 @@
 import { type Editor, Extension, InputRule, Mark, Node, wrappingInputRule } from '@tiptap/core'
 import { history, redo, undo } from '@tiptap/pm/history'
 import type { Node as PmNode } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import type { Layout } from '../../shared/markdown/textDocument.ts'
 import { writeText } from '../../shared/markdown/writeText.ts'
@@ -87,6 +87,9 @@ function ownMarkerRule(
   })
 }
 
+/** Behind a list's marker, as in "- 50 €": it was the sign of a sum. "+" mostly is, and begins no list. */
+const AMOUNT = /^(?:[€$£] ?\d|\d[\d.,]* ?(?:[€$£]|EUR|USD|GBP|CHF))$/
+
 const BulletList = Node.create({
   name: 'bulletList',
   group: 'block list',
@@ -94,10 +97,39 @@ const BulletList = Node.create({
   parseHTML: () => [{ tag: 'ul' }],
   renderHTML: () => ['ul', {}, 0],
   addInputRules() {
-    const find = /^([-+*]) $/
+    const { type } = this
+    const isPlus = (marker?: string) => marker === '+'
+    const find = /^([-*]) $/
+    const wrap = wrappingInputRule({ find, type, getAttributes: withMarker })
     return [
-      ownMarkerRule(find, (list) => list.type === this.type),
-      wrappingInputRule({ find, type: this.type, getAttributes: withMarker }),
+      ownMarkerRule(
+        /^([-+*]) $/,
+        (list, _, marker) =>
+          list.type === type && isPlus(marker) === isPlus(list.attrs.layout?.marker),
+      ),
+      new InputRule({
+        find,
+        handler(props) {
+          const { state, range, match } = props
+          const { nodeBefore } = state.doc.resolve(state.doc.resolve(range.from).before())
+          const isSum = match[1] === '-' && nodeBefore?.textContent.startsWith('+ ')
+          return isSum ? null : wrap.handler(props)
+        },
+      }),
+      new InputRule({
+        find: AMOUNT,
+        handler({ state: { doc, schema, tr }, range, match: [amount] }) {
+          const $from = doc.resolve(range.from)
+          const list = $from.depth > 2 ? $from.node(-2) : null
+          const isNew = list?.type === type && list.childCount === 1
+          if (!isNew || list.attrs.layout?.marker !== '-') return null
+          const line = schema.node('paragraph', null, schema.text(`- ${amount}`))
+          const start = $from.before(-2)
+          tr.replaceWith(start, start + list.nodeSize, line)
+          tr.setSelection(TextSelection.create(tr.doc, start + line.nodeSize - 1))
+          return undefined
+        },
+      }),
     ]
   },
 })

@@ -12,16 +12,12 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
 }
 
 /**
- * A chat reply keeps its signs where only plain text is taken, and its backslashes also in a block. One with tags that
- * aren't HTML, as prompts have them, is copied as plain text alone: formatted, it would lose them.
+ * A chat reply keeps its signs where only plain text is taken, and its backslashes also in a block, but for
+ * those in a line to write on.
  */
-export async function copyReplyToClipboard(text: string): Promise<void> {
-  const html = sanitizeCopiedHtml(replyHtml(text))
-  const shown = html.replaceAll('&lt;', '<').toLowerCase()
-  const tags = text.toLowerCase().match(/<[a-z][\w-]*(?=[\s/>])/g) ?? []
-  if (tags.every((tag) => shown.includes(tag))) {
-    await copyFormatted(plainTextToMarkdown(text), html, text)
-  } else await navigator.clipboard.writeText(text)
+export async function copyReplyToClipboard(reply: string): Promise<void> {
+  const text = reply.replace(/(?:\\_){3,}/g, (line) => line.replaceAll('\\', ''))
+  await copyFormatted(plainTextToMarkdown(text), sanitizeCopiedHtml(replyHtml(text)), text)
 }
 
 async function copyFormatted(text: string, html: string, plain: string) {
@@ -43,9 +39,27 @@ function markdownToClipboardHtml(text: string): string {
     .map(
       ({ text, blankLines }) =>
         '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) +
-        withHardSpaces(sanitizeCopiedHtml(blockHtml(text))),
+        withHardSpaces(sanitizeCopiedHtml(withCells(blockHtml(text)))),
     )
     .join('')
+}
+
+const TABBED_LINES = /(?<=<p>|<br>)(?:[^<\t]*\t[^<]*(?:<br>|(?=<\/p>))){2,}/g
+
+/** Lines with tabs, as the rows of a spreadsheet that was filled in, keep their columns. */
+function withCells(html: string): string {
+  const table = (lines: string) => {
+    const rows = lines
+      .replace(/<br>$/, '')
+      .split('<br>')
+      .map((line) => line.split('\t'))
+    if (rows.some(({ length }) => length !== rows[0]!.length)) return lines
+    const cells = rows.map((row) => `<tr>${row.map((cell) => `<td>${cell}</td>`).join('')}</tr>`)
+    return `</p><table><tbody>${cells.join('')}</tbody></table><p>`
+  }
+  return html.replace(/<p>[\s\S]*?<\/p>/g, (paragraph) =>
+    paragraph.replace(TABBED_LINES, table).replaceAll('<p></p>', ''),
+  )
 }
 
 /** Where HTML is pasted, several spaces would be one, one at an end none, and code would lose its indents. */

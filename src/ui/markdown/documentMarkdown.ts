@@ -3,15 +3,18 @@
 
 import { Lexer, type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
-import { emStrong } from './emphasis.ts'
+import { unsealHtml } from '../../shared/markdown/sealedText.ts'
+import { taskBox } from '../../shared/markdown/writtenText.ts'
+import { LABEL, nameOf, sealWords } from './documentWords.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
+import { indentedText, link, meantMarkup, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const documentMarked = new Marked({
   gfm: true,
   tokenizer: {
-    emStrong,
+    ...meantMarkup,
     // Before a line break, "<br>" is that break, not another one.
     tag(source) {
       const raw = /^<br *\/?> *\n/i.exec(source)?.[0]
@@ -20,8 +23,15 @@ const documentMarked = new Marked({
     },
   },
   renderer: {
+    code: indentedText,
+    link,
     image: ({ text }) => `<span data-md-image-alt="">${escapeHtml(text.trim() || 'image')}</span>`,
-    checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
+    checkbox: ({ checked }) => taskBox(checked),
+    list(list) {
+      // Many count "1. 1. 1.", and mean 1 to 3.
+      const numbers = new Set(list.items.map(({ raw }) => Number.parseInt(raw, 10)))
+      return numbers.size > 1 && writtenNumbers!.call(this, list)
+    },
   },
 })
 
@@ -36,9 +46,11 @@ export function replyHtml(markdown: string): string {
 }
 
 function htmlOf(markdown: string, breaks: boolean): string {
-  return unlessTooDeep(
-    () => documentMarked.parse(markdown, { async: false, breaks }),
-    `<p>${escapeHtml(markdown)}</p>`,
+  return unsealHtml(
+    unlessTooDeep(
+      () => documentMarked.parse(sealWords(markdown), { async: false, breaks }),
+      `<p>${escapeHtml(markdown)}</p>`,
+    ),
   )
 }
 
@@ -46,9 +58,10 @@ function htmlOf(markdown: string, breaks: boolean): string {
 export function documentParts(markdown: string): string[] {
   return unlessTooDeep(() => {
     const lexer = new Lexer(documentMarked.defaults)
-    const blocks = lexer.blockTokens(markdown.replace(/\r\n?/g, '\n'))
+    const blocks = lexer.blockTokens(sealWords(markdown.replace(/\r\n?/g, '\n')))
+    const shown = blocks.filter(({ type }) => type !== 'def')
     let open = 0
-    const parts = joinParts(blocks, (block) => {
+    const parts = joinParts(shown, (block) => {
       open = Math.max(open + openedTags(block), 0)
       return open > 0
     })
@@ -70,13 +83,11 @@ function openedTags({ type, raw }: Token): number {
   return opened
 }
 
-const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
-
 /** Links may be defined anywhere in a document: a part gets the definitions that it uses. */
 function withDefinitions(markdown: string, links: Links): string {
   const used = new Set<string>()
   for (const [, label] of markdown.matchAll(LABEL)) {
-    const name = label.trim().replace(/\s+/g, ' ').toUpperCase().toLowerCase()
+    const name = nameOf(label)
     if (Object.hasOwn(links, name)) used.add(name)
   }
   const definitions = Array.from(used, (name) => {

@@ -53,8 +53,12 @@ for (const purifier of [blockPurifier, documentPurifier]) {
 
 const HAS_DIRECTION = 'p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table, th, td'
 
-// Other programs find no direction by themselves, and put the full stop at the wrong end.
+// Other programs draw no lines by themselves, so that two cells read like one number. Neither do they
+// find a direction, and put the full stop at the wrong end.
 copyPurifier.addHook('afterSanitizeAttributes', (element) => {
+  if (element instanceof HTMLTableElement && element.tHead) {
+    Object.assign(element, { border: '1', cellSpacing: '0', cellPadding: '4' })
+  }
   if (!element.matches(HAS_DIRECTION)) return
   const letter = /\p{L}/u.exec(element.textContent)?.[0] ?? ''
   if (/[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(letter)) element.setAttribute('dir', 'rtl')

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useId } from 'react'
 import { isValidVariableName } from '../../shared/text/variables.ts'
+import { pasteValue } from '../editors/pasting/pasteValue.ts'
 import { CheckField } from '../foundation/controls/CheckField.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
@@ -134,6 +135,7 @@ function ValueField({ id, draft: { runtime, value }, onChange }: ValueFieldProps
         rows={6}
         value={value}
         onChange={(event) => onChange({ value: event.target.value })}
+        onPaste={pasteValue}
       />
       <Help>
         {runtime ? (

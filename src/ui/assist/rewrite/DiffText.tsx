@@ -18,20 +18,20 @@ export function DiffText({
   words = { added: 'Added: ', removed: 'Removed: ' },
 }: DiffTextProps) {
   return (
-    <div className="font-mono text-small">
+    <div className="font-mono text-small whitespace-pre-wrap">
       {lines.map(({ kind, text }, index) => {
         const { sign, look } = MARKS[kind]
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: the lines never change their places
-          <p key={index} className={cn('flex gap-2 px-1.5 whitespace-pre-wrap', look)}>
-            <span aria-hidden className="no-underline">
+          <div key={index} className={cn('flex gap-2 px-1.5', look)}>
+            <span aria-hidden className="no-underline select-none">
               {sign}
             </span>
-            {kind !== 'same' && <span className="sr-only">{words[kind]}</span>}
+            {kind !== 'same' && <span className="sr-only select-none">{words[kind]}</span>}
             <span dir="auto" className="min-w-0 wrap-anywhere">
               {text || ' '}
             </span>
-          </p>
+          </div>
         )
       })}
     </div>

@@ -111,7 +111,7 @@ function Reply(props: MessageViewProps) {
           {content !== '' || tools.length > 0 ? 'Stopped.' : 'Stopped before any reply came.'}
         </p>
       )}
-      <footer className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-caption text-text-3">
+      <footer className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-caption text-text-3 select-none">
         <Writer message={message} />
         {!streaming && content !== '' && <CopyButton message={message} onCopy={onCopy} />}
         {code && (

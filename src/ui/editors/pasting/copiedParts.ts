@@ -7,7 +7,7 @@ import { htmlToMarkdown } from './pastedHtml.ts'
  * Who selects a part of a shown text and copies it gets it as it looks, but without the window's
  * colours and font: browsers take them along, and in a letter the dark theme's are black bars. Where
  * only plain text is taken, they leave out the numbers and marks of lists, the lines of code and the
- * signs of quotes.
+ * signs of quotes. What merely stands around it stays behind: a frame, a quote, who has written it.
  */
 export function copyPartsAsShown() {
   addEventListener('copy', (event) => {
@@ -16,39 +16,52 @@ export function copyPartsAsShown() {
     if (event.defaultPrevented || !event.clipboardData || selection?.isCollapsed !== false) return
     const words = String(selection).replaceAll('\u00A0', ' ')
     if (words.trim() === '') return
-    const { part, hasSigns } = selectedPart(selection.getRangeAt(0))
-    part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))
-    event.clipboardData.setData('text/html', part.innerHTML)
-    event.clipboardData.setData('text/plain', hasSigns ? plainText(htmlToMarkdown(part)) : words)
+    const range = withoutTouchedLines(selection.getRangeAt(0))
+    if (isShownAsWritten(range)) {
+      event.clipboardData.setData('text/plain', words.replace(/^\n+|\n+$/g, ''))
+    } else {
+      const { part, hasSigns } = selectedPart(range)
+      part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))
+      event.clipboardData.setData('text/html', part.innerHTML)
+      event.clipboardData.setData('text/plain', hasSigns ? plainText(htmlToMarkdown(part)) : words)
+    }
     event.preventDefault()
   })
 }
 
-const HAS_SIGNS = 'li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6, del'
+/** Code, drafts in a frame, changes and kept answers: their signs say all, and their lines are to wrap. */
+const AS_WRITTEN = 'pre, [class*="whitespace-pre"]'
+
+function isShownAsWritten(range: Range): boolean {
+  const content = range.cloneContents()
+  if (content.querySelector('del')) return false // it has no sign yet
+  if (elementOf(range.commonAncestorContainer)?.closest(AS_WRITTEN)) return true
+  return content.querySelector(AS_WRITTEN)?.textContent.trim() === content.textContent.trim()
+}
+
+const HAS_SIGNS = 'hr, li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6, del'
 
 const ONE_LINE = 'p, li, td, th, :not(pre) > code'
 
 /** With all that stands around it in its text; from within one line of it the words alone. */
-function selectedPart(selected: Range): { part: HTMLElement; hasSigns: boolean } {
-  const range = withoutTouchedLines(selected)
+function selectedPart(range: Range): { part: HTMLElement; hasSigns: boolean } {
   const common = elementOf(range.commonAncestorContainer)!
   const content = range.cloneContents()
   const hasSigns = content.querySelector(HAS_SIGNS) !== null
-  const text = common.closest('.markdown-part, .markdown-text') ?? common.parentElement!
+  const text = common.closest('blockquote, .markdown-part, .markdown-text') ?? common.parentElement!
   const outer = (!hasSigns && common.closest(ONE_LINE)) || text
   const part = outer.cloneNode() as HTMLElement
   part.append(content)
   for (let around = common; around !== outer; around = around.parentElement!) {
+    if (around.matches('del')) continue
     const copy = around.cloneNode() as Element
     copy.append(...part.childNodes)
     part.append(copy)
   }
-  for (const element of [part, ...part.querySelectorAll('*')]) {
-    if (element.matches('.select-none')) element.remove()
-    // What is shown as it was typed has no elements for its lines.
-    if (element.matches('[class*="whitespace-pre"]')) {
-      element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
-    }
+  for (const element of part.querySelectorAll('.select-none')) element.remove()
+  // What is shown as it was typed has no elements for its lines.
+  for (const element of part.querySelectorAll('[class*="whitespace-pre"]')) {
+    element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
   }
   if (hasSigns) keepFirstNumbers(part, range.startContainer)
   return { part, hasSigns }

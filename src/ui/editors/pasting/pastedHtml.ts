@@ -4,7 +4,7 @@
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { lastCopiedText } from '../../markdown/lastCopy.ts'
 import { addInline, type InlineText, inlineMarkdown, SKIPPED } from './pastedInline.ts'
-import { markWordLists } from './wordLists.ts'
+import { isDrawn, markWordLists, readSymbols } from './wordProcessors.ts'
 
 /** Whether it comes from a code editor, where the text itself may be markdown. */
 export function isSourceText(html: string): boolean {
@@ -18,26 +18,58 @@ export function isSourceText(html: string): boolean {
 
 const FORMULA =
   /<math\b(?:(?!<\/math>)[\s\S])*?<annotation[^>]*>([^<]*)<\/annotation>[\s\S]*?<\/math>/g
+const STYLE_SHEET = /<style[^>]*>([\s\S]*?)<\/style>/gi
 
-/** Puts its source in the place of each formula that has one: the bare letters of x² are x2. */
-export function withFormulaSources(html: string): string {
-  return html.replace(FORMULA, '$1')
+/** Notes what the window's policy drops: the sources of formulas, and which paragraphs are lines. */
+export function prepared(html: string): string {
+  const withSources = html.replace(FORMULA, '$1')
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(Array.from(html.matchAll(STYLE_SHEET), ([, text]) => text).join('\n'))
+  const lines = Array.from(sheet.cssRules).flatMap((rule) =>
+    rule instanceof CSSStyleRule && Number.parseFloat(rule.style.marginBottom) < NO_SPACE
+      ? Array.from(rule.selectorText.matchAll(/\bp\.([\w-]+)/g), ([, name]) => name)
+      : [],
+  )
+  if (lines.length === 0) return withSources
+  const line = new RegExp(`<p(?=\\s+class=["']?(?:${lines.join('|')})\\b)`, 'gi')
+  return withSources.replace(line, '<p data-line')
 }
 
-/** Formatted text as markdown; null where its plain form says as much. */
+/** Of any unit: word processors write ".0001pt". */
+const NO_SPACE = 0.01
+
+/** Mails, notes and many letters have a paragraph for each line, without space between them. */
+function isLineByItself(element: Element): boolean {
+  if (!(element instanceof HTMLParagraphElement)) return false
+  const { marginTop, marginBottom } = element.style
+  if (!marginBottom) return element.hasAttribute('data-line')
+  return Number.parseFloat(marginBottom) < NO_SPACE && !(Number.parseFloat(marginTop) > NO_SPACE)
+}
+
+/** Formatted text as a document's markdown; null where its plain form says as much. */
 export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const html = clipboard.getData('text/html')
   if (!html || isSourceText(html)) return null
-  const { body } = new DOMParser().parseFromString(withFormulaSources(html), 'text/html')
+  const { body } = new DOMParser().parseFromString(prepared(html), 'text/html')
   const markdown = htmlToMarkdown(body)
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = letters(markdown.replace(/\\([!-/:-@[-`{-~])/g, '$1'))
-  const plain = letters(clipboard.getData('text/plain'))
-  if (written === '' || written === plain) return null
+  const plain = clipboard.getData('text/plain').replace(/\r\n?/g, '\n')
+  if (written === '') return null
+  const lines = withLineBreaks(markdown)
+  if (written === letters(plain)) return lines === markdown ? null : withLineBreaks(plain)
   const copied = copiedHere(markdown)
-  if (!copied) return markdown
+  if (!copied) return lines
   const text = writtenText(copied)
-  return letters(text) === plain ? null : text
+  return letters(text) === letters(plain) ? null : text
+}
+
+const CODE_OR_LINE_BREAK =
+  /^ *(`{3,})[\s\S]*?^ *\1$|(?<! ) *\n(?<=^(?! *[#|>]).*\S *\n)(?! *(?:[-+*#>|]|\d+[.)] |\n|$))/gm
+
+/** In a document, lines right below each other would flow together. */
+function withLineBreaks(markdown: string): string {
+  return markdown.replace(CODE_OR_LINE_BREAK, (found) => (found.trim() ? found : '  \n'))
 }
 
 /** The text that was copied from a preview in this window, if that is what the HTML says. */
@@ -54,6 +86,7 @@ export function copiedHere(markdown: string): string | null {
 export function htmlToMarkdown(html: HTMLElement): string {
   // An editor's own text, as it stands there.
   if (html.querySelector('[data-pm-slice]')) html.style.whiteSpace = 'pre-wrap'
+  readSymbols(html)
   markWordLists(html)
   return joinBlocks(readBlocks(html)).trimEnd()
 }
@@ -67,7 +100,13 @@ interface Block {
   isLine: boolean
 }
 
-function joinBlocks(blocks: readonly Block[]): string {
+const EMPTY_LINE: Block = { markdown: '', isLine: true }
+
+/** Paragraphs are apart already: only between lines, an empty one says something. */
+function joinBlocks(all: readonly Block[]): string {
+  const blocks = all.filter(
+    ({ markdown }, index) => markdown || (all[index - 1]?.isLine && all[index + 1]?.isLine),
+  )
   let markdown = ''
   for (const [index, block] of blocks.entries()) {
     if (index > 0) markdown += block.isLine && blocks[index - 1].isLine ? '\n' : '\n\n'
@@ -77,12 +116,17 @@ function joinBlocks(blocks: readonly Block[]): string {
 }
 
 function readBlocks(parent: Element): Block[] {
-  const isLine = parent.matches('div, li, li > p:has(+ :is(ul, ol))')
+  const isLine =
+    parent.matches('body, div, li, li > p:has(+ :is(ul, ol))') || isLineByItself(parent)
   const blocks: Block[] = []
   let inline: InlineText = { signs: [], marks: [] }
   function endText() {
     const markdown = inlineMarkdown(inline)
     if (markdown) blocks.push({ markdown, isLine })
+    // A last line break only ends its line.
+    const text = inline.signs.join('').replace(/\n$/, '')
+    const below = text.slice(text.trimEnd().length).split('\n').length - (markdown ? 1 : 0)
+    if (inline.signs.length > 0) blocks.push(...new Array<Block>(below).fill(EMPTY_LINE))
     inline = { signs: [], marks: [] }
   }
   for (const node of parent.childNodes) {
@@ -94,7 +138,6 @@ function readBlocks(parent: Element): Block[] {
     }
   }
   endText()
-  if (blocks.length === 0 && parent.matches('div:has(> br)')) blocks.push({ markdown: '', isLine })
   return blocks
 }
 
@@ -102,7 +145,7 @@ function readBlock(element: Element): Block[] {
   const name = element.localName
   const block = (markdown: string) => [{ markdown, isLine: false }]
   if (name === 'hr') return block('---')
-  if (name === 'pre') return block(fence(element))
+  if (name === 'pre') return block(isIndentedText(element) ? indented(element) : fence(element))
   if (name === 'table') return readTable(element as HTMLTableElement)
   if (/^[uo]l$/.test(name)) {
     return [{ markdown: readList(element), isLine: element.matches('li > *') }]
@@ -123,10 +166,10 @@ function onOneLine(blocks: readonly Block[]): string {
     .replace(/\s*\n\s*/g, ' ')
 }
 
-/** The editor counts every list from 1: with other numbers, it is text. */
+/** The editor counts a list through: with other numbers, it is text. */
 function readList(list: Element): string {
-  let number = numberIn(list, 'start') ?? 1
-  let isCounted = number === 1
+  let number = numberIn(list, 'start') ?? numberIn(list.children[0], 'value') ?? 1
+  let isCounted = true
   const lines: string[] = []
   for (const entry of list.children) {
     const given = numberIn(entry, 'value') ?? number
@@ -147,8 +190,8 @@ function readList(list: Element): string {
   return lines.join('\n')
 }
 
-function numberIn(element: Element, attribute: string): number | null {
-  const number = Number.parseInt(element.getAttribute(attribute) ?? '', 10)
+function numberIn(element: Element | undefined, attribute: string): number | null {
+  const number = Number.parseInt(element?.getAttribute(attribute) ?? '', 10)
   return Number.isNaN(number) ? null : number
 }
 
@@ -156,8 +199,9 @@ function taskBox(entry: Element): string {
   const box = entry.querySelector(
     ':scope > [type=checkbox], :scope > :first-child > [type=checkbox]',
   )
-  if (!box) return ''
-  return box.hasAttribute('checked') ? '[x] ' : '[ ] '
+  const ticked = box ? String(box.hasAttribute('checked')) : entry.getAttribute('aria-checked')
+  if (!ticked) return ''
+  return ticked === 'true' ? '[x] ' : '[ ] '
 }
 
 /** Mails lay out their whole text with tables, and a single column is just lines. */
@@ -165,15 +209,15 @@ function readTable(table: HTMLTableElement): Block[] {
   const rows = Array.from(table.rows, ({ cells }) => [...cells])
   const lines = codeLines(rows)
   if (lines) return [{ markdown: fenced(lines.join('\n'), ''), isLine: false }]
-  const isDrawn = Number(table.border) > 0
   const isLayout =
     rows.every((cells) => cells.length < 2) ||
-    table.querySelector('table, ul, ol, pre') !== null ||
-    (!isDrawn && table.querySelector('p ~ p, div ~ div') !== null)
+    table.querySelector('table, pre') !== null ||
+    (!isDrawn(table) && table.querySelector('ul, ol, p ~ p, div ~ div') !== null)
   if (isLayout) {
     return rows.flat().flatMap((cell) => {
       const blocks = readBlocks(cell)
-      return blocks.length === 1 ? [{ ...blocks[0], isLine: true }] : blocks
+      const texts = blocks.filter(({ markdown }) => markdown)
+      return texts.length < 2 ? texts.map((text) => ({ ...text, isLine: true })) : blocks
     })
   }
   const texts = textsInColumns(rows)
@@ -193,7 +237,11 @@ function textsInColumns(rows: readonly HTMLTableCellElement[][]): string[][] {
       for (const below of texts.slice(index + 1, index + cell.rowSpan)) {
         for (let reached = 0; reached < cell.colSpan; reached += 1) below[column + reached] = ''
       }
-      texts[index][column] = onOneLine(readBlocks(cell)).replaceAll('|', '\\|')
+      // "- 500 mg" would be less than nothing.
+      for (const entry of cell.querySelectorAll('ul > li')) entry.prepend('• ')
+      texts[index][column] = onOneLine(readBlocks(cell))
+        .replaceAll('- • ', '• ')
+        .replaceAll('|', '\\|')
       width = Math.max(width, column + 1)
       column += cell.colSpan
     }
@@ -209,6 +257,19 @@ function codeLines(rows: readonly HTMLTableCellElement[][]): string[] | null {
     return isNumbered && cells.at(-1)?.style.whiteSpace === 'pre'
   })
   return isCode && rows.length > 0 ? rows.map((cells) => cells.at(-1)!.textContent) : null
+}
+
+/** As this window shows it. Other pages have code there. */
+function isIndentedText(element: Element): boolean {
+  return (
+    !element.querySelector('code') && element.closest('.markdown-text, .markdown-part') !== null
+  )
+}
+
+function indented(element: Element): string {
+  return codeText(element)
+    .trimEnd()
+    .replace(/^(?=.)/gm, '    ')
 }
 
 function fence(element: Element): string {

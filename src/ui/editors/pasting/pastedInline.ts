@@ -22,8 +22,12 @@ export function inlineMarkdown({ signs, marks }: InlineText): string {
 
 export function addInline(inline: InlineText, node: Node, marks = 0): void {
   if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces(node.parentElement))
-  if (node instanceof MathMLElement) addText(inline, node.textContent, marks, false)
+  if (node instanceof MathMLElement) addText(inline, formulaSource(node), marks, false)
   if (!(node instanceof HTMLElement) || node.matches(SKIPPED)) return
+  if (isLineToWriteOn(node)) {
+    addText(inline, '____', 0, true)
+    return
+  }
   if (node.localName === 'br') addText(inline, '\n', marks, true)
   const isOwnLine = node.style.display === 'block'
   if (isOwnLine) endLine(inline)
@@ -34,6 +38,28 @@ export function addInline(inline: InlineText, node: Node, marks = 0): void {
   if (signs) putSigns(inline, added, signs, marks)
   if (isOwnLine) endLine(inline)
 }
+
+/** Word processors have it as underlined tabs or spaces. */
+function isLineToWriteOn({ localName, style, textContent }: HTMLElement): boolean {
+  const isUnderlined = localName === 'u' || style.textDecoration.includes('underline')
+  return isUnderlined && /\t|[ \u00A0]{3}/.test(textContent) && textContent.trim() === ''
+}
+
+/** Browsers often copy a formula without its source. Its bare letters are another one: x² would be x2. */
+function formulaSource(formula: Element): string {
+  const parts = Array.from(formula.children, formulaSource)
+  const [base, first, second] = parts
+  const name = formula.localName
+  if (name === 'mfrac') return `\\frac{${base}}{${first}}`
+  if (name === 'msqrt') return `\\sqrt{${parts.join('')}}`
+  if (name === 'mroot') return `\\sqrt[${first}]{${base}}`
+  if (/^m(?:sup|over)$/.test(name)) return `${base}^${group(first)}`
+  if (/^m(?:sub|under)$/.test(name)) return `${base}_${group(first)}`
+  if (/^m(?:subsup|underover)$/.test(name)) return `${base}_${group(first)}^${group(second)}`
+  return parts.join('') || formula.textContent
+}
+
+const group = (text = '') => (text.length > 1 ? `{${text}}` : text)
 
 /** Whether the spaces and line breaks in an element's source are those that a person sees. */
 function keepsSpaces(element: Element | null): boolean {
@@ -51,7 +77,7 @@ function addText(inline: InlineText, text: string, marks: number, keepsSpaces: b
     added = text.replace(/[ \t\r\n\f]+/g, ' ')
     // Behind a line break, hard spaces indent the line.
     const last = inline.signs.at(-1)
-    if (last === undefined) added = added.replace(/^[ \u00A0]/, '')
+    if (last === undefined) added = added.replace(/^ |^\u00A0(?=[^ \u00A0])/, '')
     else if (/\s/.test(last)) added = added.replace(/^ /, '')
   }
   added = added.replaceAll('\u00A0', ' ')
@@ -79,14 +105,15 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (localName === 'img') {
     const address = openable(element.getAttribute('src'))
     const description = element.getAttribute('alt')
-    if (description === '' || (!description && !address)) return null // it only decorates
-    const isEmoji = description !== null && !/[\p{L}\p{N}]/u.test(description)
+    const isEmoji = Boolean(description) && !/[\p{L}\p{N}]/u.test(description!)
+    // It only decorates, as a logo in a mail does, whose description nobody has read.
+    if (description === '' || (!address && !isEmoji)) return null
     return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
   }
   if (!text) return null
   if (localName === 'a') {
     const address = openable(element.getAttribute('href'))
-    const saysAll = address === null || address.replace(/^mailto:/, '') === text
+    const saysAll = address === null || bareAddress(address) === bareAddress(text)
     return saysAll ? null : ['[', `](${address})`]
   }
   if (/^(?:code|kbd|samp|tt)$/.test(localName)) {
@@ -97,8 +124,13 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   }
   // Without a sign, a power would be another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
-  const isPower = isRaised && /^[+\-−–]?(?:\d+|n)$/.test(text) && /[\w)]$/.test(before)
+  const isPower = isRaised && /^(?:[+\-−–]?\d[\d,;) ]*|n)$/.test(text) && /[\w)]$/.test(before)
   return isPower ? ['^', ''] : null
+}
+
+/** Browsers complete what people write: "www.a.example" becomes "http://www.a.example/". */
+function bareAddress(address: string): string {
+  return address.replace(/^mailto:|^http:\/\/(?=www\.)/, '').replace(/(?<=\w)\/$/, '')
 }
 
 function openable(address: string | null): string | null {

@@ -20,7 +20,7 @@ import { plainText } from '../../../shared/markdown/plainText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
-import { copiedHere, htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
+import { copiedHere, htmlToMarkdown, isSourceText, prepared } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({
   name: 'pasting',
@@ -30,7 +30,7 @@ export const Pasting = Extension.create({
     return [
       new Plugin({
         props: {
-          transformPastedHTML: withFormulaSources,
+          transformPastedHTML: prepared,
           clipboardParser: new PastedHtmlParser(schema),
           clipboardSerializer: createSerializer(schema),
           clipboardTextParser: (text, $context, isPlain) => readPlainText(text, $context, isPlain),

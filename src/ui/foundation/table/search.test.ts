@@ -25,7 +25,7 @@ test('each letter costs a look at what is left, and finds all that it should', (
 
 test('an accent that is typed behind its letter makes another search', () => {
   const search = createSearch((row: string, query: string) => matchesSearch(query, row))
-  const rows = ['Trả lời tiếng Việt']
-  assert.deepEqual(search(rows, 'tie'), [])
-  assert.deepEqual(search(rows, 'tiế'.normalize('NFD')), rows)
+  const rows = ['ガイド']
+  assert.deepEqual(search(rows, 'カ'), [])
+  assert.deepEqual(search(rows, 'ガ'.normalize('NFD')), rows)
 })

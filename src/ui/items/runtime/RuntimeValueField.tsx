@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type Ref, useId } from 'react'
 import { choiceOptions } from '../../../shared/text/choices.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import { pasteValue } from '../../editors/pasting/pasteValue.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
@@ -55,6 +56,7 @@ export function RuntimeValueField({
           {...shared}
           rows={1}
           onChange={(event) => onChange(event.target.value)}
+          onPaste={pasteValue}
           onKeyDown={answerEnter}
           className="field-sizing-content max-h-[40dvh] min-h-9 resize-none"
         />
