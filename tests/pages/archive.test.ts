@@ -31,6 +31,8 @@ test('an archived block is found from Home and comes back; the others go for goo
   await main.getByRole('button', { name: 'Delete' }).first().click()
   const dialog = page.getByRole('alertdialog')
   await dialog.getByText('They move to Recently deleted').waitFor()
+  // It used to be whole while the block was only archived.
+  assert.deepEqual(await dialog.getByRole('listitem').allTextContents(), ['Answer'])
   await dialog.getByRole('button', { name: 'Delete' }).click()
   await main.getByRole('alert').getByText('Couldn’t delete 3 of 3 items.').waitFor()
   // What failed is still selected.
@@ -115,6 +117,11 @@ async function fillLibrary(backEnd: BackEnd) {
     const block = { type: 'Context', tags: [], content: 'Within 30 days.', folderId: null, name }
     const { body } = await backEnd.request<Block>('renderer', 'POST', '/blocks', block)
     if (name === 'Refund policy') continue
+    if (name === 'Draft 1') {
+      const blockRefs = [{ blockId: body.id, includeName: false, includeType: false }]
+      const prompt = { name: 'Answer', description: '', tags: [], saveMode: 'dynamic', blockRefs }
+      await backEnd.request('renderer', 'POST', '/prompts', prompt)
+    }
     await backEnd.request('renderer', 'POST', `/blocks/${body.id}/archive`)
   }
 }

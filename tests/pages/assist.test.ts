@@ -98,6 +98,17 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
   await card.getByText('Somebody else changed the text after you asked').waitFor()
 })
 
+test('where a long text comes back short, both lengths are told', async (t) => {
+  const { page, server } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('New block').click()
+  await page.getByRole('textbox', { name: 'Text' }).fill('Say helo. '.repeat(200))
+  server.play('Say hello. [The rest stays the same.]')
+  await page.keyboard.press('Control+Shift+a')
+  await button('Send').click()
+  await page.getByText('This suggestion has 37 characters, your text 2,000.').waitFor()
+})
+
 test('a suggestion for a new block is still there after its first save', async (t) => {
   const { page, server } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })

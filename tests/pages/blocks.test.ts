@@ -496,3 +496,20 @@ test('the first items show before all have been read; what needs them all waits'
   await shown.getByText('Apple!').waitFor({ state: 'detached' })
   assert.deepEqual(await names(), ['Zebra'])
 })
+
+test('who deletes a block reads which archived prompts use it', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare({ request }) {
+      const add = async (path: string, item: object) =>
+        (await request<{ id: string }>('renderer', 'POST', path, item)).body.id
+      const blockId = await add('/blocks', { type: 'Role', name: 'Tone', content: 'Kind' })
+      const blockRefs = [{ blockId, includeName: false, includeType: false }]
+      const prompt = { name: 'Answer', description: '', tags: [], saveMode: 'dynamic', blockRefs }
+      await add(`/prompts/${await add('/prompts', prompt)}/archive`, {})
+    },
+  })
+  await button(page, 'Blocks').click()
+  await page.getByRole('button', { name: 'Tone' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('alertdialog').getByRole('listitem').getByText('Answer').waitFor()
+})

@@ -98,13 +98,15 @@ test('a variable that a chat changes is seen at once in the texts that use it', 
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   server.play(
-    { says: [{ call: 'load_tools', input: { names: ['update_variable'] } }] },
+    { says: [{ call: 'load_tools', input: { names: ['list_variables', 'update_variable'] } }] },
+    { says: [{ call: 'list_variables', input: {} }] },
     { says: [{ call: 'update_variable', input: { id: tone.id, value: 'cheerful' } }] },
   )
   await messageBox(page).fill('Be cheerful')
   await page.keyboard.press('Enter')
   await button(page, 'Allow').click()
   await page.getByText('OK', { exact: true }).waitFor()
+  await page.getByText('Changed variable "tone". It was: calm').waitFor()
   await button(page, 'Blocks').click()
   await page.getByRole('button', { name: 'Editor' }).first().click()
   // By themselves, the lists are read again only after half a minute.
@@ -133,6 +135,7 @@ test('a card shows all that changes as it is written, and fits into a small wind
   await card.getByText('mail', { exact: true }).waitFor()
   await card.getByText('Removed', { exact: true }).waitFor()
   assert.equal(await card.getByText('Line 29', { exact: true }).count(), 1)
+  await card.getByText('0 lines removed, 31 added').waitFor()
 
   // What is read and clicked stands still, whatever else the window draws.
   const messages = page.getByRole('region', { name: 'Messages' })
@@ -517,12 +520,21 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await t.waitFor(showsIt, { timeout: PATIENCE_MS })
 
   // Where the chat stands above the prompts, a run leads to it.
-  await page.setViewportSize({ width: 680, height: 400 })
-  await panel.getByRole('button', { name: 'Run in chat' }).click()
-  await panel.getByLabel('topic').press('Enter')
-  await page.getByRole('article', { name: 'Reply' }).nth(1).getByText('OK').waitFor()
-  await heading.waitFor()
-  assert.ok(await messageBox(page).evaluate(isInSight))
+  const replies = page.getByRole('article', { name: 'Reply' })
+  for (const [index, height] of [400, 800].entries()) {
+    await page.setViewportSize({ width: 680, height })
+    await panel.getByRole('button', { name: 'Run in chat' }).click()
+    // The next person's letter would be written with this one's data.
+    await panel.getByText('For somebody else, choose New chat first.').waitFor()
+    await panel.getByLabel('topic').press('Enter')
+    await replies
+      .nth(index + 1)
+      .getByText('OK')
+      .waitFor()
+    await heading.waitFor()
+    assert.ok(await messageBox(page).evaluate(isInSight))
+    if (height === 800) assert.ok(await replies.last().getByText('OK').evaluate(isInSight))
+  }
 
   // Archived, it keeps its name there.
   await backEnd.request('renderer', 'POST', `/prompts/${prompt.id}/archive`)

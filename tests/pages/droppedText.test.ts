@@ -134,6 +134,22 @@ test('values that were typed for a text come back as well', async (t) => {
     await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
 
+  // A second Escape closes the prompt itself, and one click leads back to it from another one.
+  await button('Mail').click()
+  await button('Copy to Clipboard').click()
+  await value('who').fill('Mail for Bob')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  await button('Report').click()
+  await button('Copy SKILL.md').waitFor()
+  await button('Bring it back').click()
+  await holds(value('who'), 'Mail for Bob')
+  await value('what').fill('Thanks')
+  await showsBriefly(page, 'Copied', () => page.keyboard.press('Enter'))
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await button('Report').click()
+
   await button('Copy SKILL.md').or(button('Copied')).first().click()
   await value('who').fill('Not this')
   // Whoever is told that a value is missing goes on where they were.

@@ -144,7 +144,7 @@ test('the copy of a folder stands for itself, and whoever uses the original is n
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await choose('Delete')
   const question = page.getByRole('alertdialog')
-  await question.getByText('A prompt outside this folder uses what is in it').waitFor()
+  await question.getByText('A prompt uses what is deleted').waitFor()
   assert.deepEqual(await question.getByRole('listitem').allTextContents(), ['Advert'])
   await question.getByRole('button', { name: 'Delete', exact: true }).click()
   await question.waitFor({ state: 'detached' })

@@ -104,7 +104,10 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
 })
 
 test('what was filled in for somebody else is seen before it is copied', async (t) => {
-  const names = ['name', 'born', 'illness', 'medicines', 'home', 'day', 'ward']
+  const names = [
+    ...['name', 'born', 'illness', 'medicines', 'home', 'day', 'ward', 'bed'],
+    ...['doctor', 'nurse', 'meals', 'visits'],
+  ]
   const { page } = await openApp(t, {
     page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare({ request }) {
@@ -142,15 +145,27 @@ test('what was filled in for somebody else is seen before it is copied', async (
   const next = async () => {
     await page.getByRole('dialog').getByText('Clear').nth(6).waitFor()
     await page.keyboard.type('Bob')
-    await copy.click()
-    await page.waitForFunction(
-      () => (document.activeElement as HTMLInputElement).value === 'Ann’s home',
-    )
-    await page.keyboard.type('Rome')
+    // A whole page at a time.
+    for (const [first, value] of [
+      ['Ann’s home', 'Rome'],
+      ['Ann’s doctor', 'Dr Lee'],
+    ]) {
+      await copy.click()
+      await page.waitForFunction(
+        (value) => (document.activeElement as HTMLInputElement).value === value,
+        first,
+      )
+      await page.keyboard.type(value!)
+    }
   }
-  assert.match(await copied(next), /^Bob Ann’s born .* Rome Ann’s day Ann’s ward$/)
-  // The same once more takes one click.
+  assert.match(await copied(next), /^Bob Ann’s born .* Rome Ann’s day .* Dr Lee .* Ann’s visits$/)
+  // The same once more takes one click, and so do those that somebody has looked through.
   assert.match(await copied(async () => {}), /^Bob .* Rome/)
+  const look = async () => {
+    await page.keyboard.type('Cid')
+    await boxes.last().scrollIntoViewIfNeeded()
+  }
+  assert.match(await copied(look), /^Cid .* Rome/)
 })
 
 test('what was copied is the same where it is pasted, and is followed where it was changed', async (t) => {

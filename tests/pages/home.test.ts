@@ -109,6 +109,10 @@ test('a team’s item says whose it is wherever one’s own may have the same na
   })
   const tone = { name: 'Tone', type: 'Role', content: 'Loud', tags: [] }
   await request('renderer', 'POST', `/blocks?libraryId=${team.id}`, tone)
+  const { body: folder } = await request<{ id: string }>('renderer', 'POST', '/folders', {
+    ...{ name: 'Bakery', parentId: null },
+  })
+  await request('renderer', 'POST', '/blocks', { ...tone, folderId: folder.id })
   await page.reload()
   const mark = page.getByRole('img', { name: 'In the Sales library' })
   await card(page, 'Recent').getByRole('button', { name: 'Tone' }).filter({ has: mark }).waitFor()
@@ -116,7 +120,8 @@ test('a team’s item says whose it is wherever one’s own may have the same na
   await page.getByRole('combobox', { name: 'Search' }).fill('tone')
   const hits = page.getByRole('option', { name: 'Tone' })
   await hits.filter({ hasText: 'Sales' }).waitFor()
-  assert.equal(await hits.count(), 2)
+  await hits.filter({ hasText: 'Bakery · Found in name' }).waitFor()
+  assert.equal(await hits.count(), 3)
 
   await page.getByRole('button', { name: 'Build', exact: true }).click()
   await page.getByRole('group', { name: 'Tone' }).filter({ has: mark }).waitFor()

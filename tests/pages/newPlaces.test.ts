@@ -84,6 +84,21 @@ test('what is begun goes where it was begun, wherever the person looks meanwhile
   }
 })
 
+test('a prompt built of blocks from elsewhere stays in its folder', async (t) => {
+  const { page, backEnd } = await openWithTeam(t)
+  const { request } = backEnd
+  await request('renderer', 'POST', '/folders', { name: 'Films', parentId: null })
+  await request('renderer', 'POST', '/blocks', { type: 'Role', name: 'Tone', content: 'Kind' })
+  await page.reload()
+  await press(page, 'Films')
+  await goTo(page, 'Build')
+  const location = page.getByLabel('Location').filter({ hasText: 'Films' })
+  await location.waitFor()
+  await press(page, 'Show all')
+  await page.getByRole('group', { name: 'Tone' }).waitFor()
+  await location.waitFor()
+})
+
 test('a new item goes where the person chooses, which is said before others see it', async (t) => {
   const { page, backEnd, team } = await openWithTeam(t)
   const choose = async (place: string) => {

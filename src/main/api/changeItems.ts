@@ -99,7 +99,10 @@ function changeItem(
 ) {
   const { get, update, setArchived, remove, moveTo } = OPERATIONS[type]
   if (change.type === 'undelete') {
-    if (!restoreDeletedItem(type, id)) notFound('Deleted item not found')
+    // One that came back with what uses it is there already.
+    if (!restoreDeletedItem(type, id) && libraryOf(type, id) === null) {
+      notFound('Deleted item not found')
+    }
     return
   }
   if (change.type === 'delete') {

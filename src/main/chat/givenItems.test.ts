@@ -148,6 +148,14 @@ for (const [what, prepare] of Object.entries(CASES)) {
       const next = JSON.parse(JSON.stringify(change).replace('Short', `Short ${round}`))
       assert.equal((await use(write, next)).isError, undefined)
     }
+
+    // An AI app that is started again goes on with the texts that it had before.
+    person()
+    const useAgain = openTools()
+    const isRefused = what !== 'the name of a folder'
+    assert.equal((await useAgain(write, change)).isError === true, isRefused)
+    await useAgain(read, input)
+    assert.equal((await useAgain(write, change)).isError, undefined)
   })
 }
 

@@ -309,7 +309,10 @@ for (const [what, name, input, changed] of [
     const given = input(makeItems())
     const item = () => getPrompt(given.id) ?? getBlock(given.id)!
     const { updatedAt: _, ...before } = item()
-    const { isError, text } = await use(name, given)
+    const chat = new GivenItems()
+    // A person's text is read before another one takes its place.
+    if ('skillMd' in given) await use('get_skill', { id: given.id }, chat)
+    const { isError, text } = await use(name, given, chat)
     assert.equal(isError, undefined, text)
     assert.partialDeepStrictEqual(item(), { ...before, ...changed })
   })

@@ -142,6 +142,17 @@ for (const [what, first, second] of [
     (id) => ['update_block', { id, content: 'Works' }],
   ],
   [
+    'who uses it',
+    (id) => [
+      'create_prompt',
+      {
+        ...{ name: 'New', description: '', tags: [], saveMode: 'dynamic' },
+        blockRefs: [{ blockId: id, includeName: false, includeType: false }],
+      },
+    ],
+    (id) => ['update_block', { id, content: 'Works' }],
+  ],
+  [
     'a comment that goes along',
     (id, _folderId, libraryId) => ['move_to_library', { entityType: 'block', id, libraryId }],
     (_id, _folderId, _libraryId, noteId) => ['update_note', { id: noteId, content: 'Works' }],

@@ -18,7 +18,7 @@ import { type ExpectedOutputRow, rowToExpectedOutput } from '../storage/records.
 import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, teamAttachmentTooLargeMessage } from '../storage/writeRules.ts'
 import { deleteAttachmentsOnCommit, readAttachment, writeAttachment } from './attachments.ts'
-import { isLive } from './itemState.ts'
+import { isBesideItem, isLive } from './itemState.ts'
 
 class AttachmentTooLargeError extends AppError {
   constructor() {
@@ -50,7 +50,7 @@ export function getAllExpectedOutputs(
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`
-      SELECT * FROM expected_outputs WHERE entity_type = ? AND ${scope.sql}
+      SELECT * FROM expected_outputs WHERE entity_type = ? AND ${scope.sql} AND ${isBesideItem(entityType)}
       ORDER BY created_at DESC, rowid DESC`)
     .all(entityType, ...scope.params)
     .map(rowToExpectedOutput)

@@ -28,6 +28,10 @@ export function isLive(
   return live.get(id, libraryId) !== undefined
 }
 
+/** For a row of comments or results: one may have stayed behind when its item went to another library. */
+export const isBesideItem = (entityType: EntityType) =>
+  `workspace_id = (SELECT workspace_id FROM ${ITEM_TABLES[entityType]} WHERE id = entity_id)`
+
 /** Gives whether there was such an item. Archiving an archived one moves its archive time. */
 export function setArchived(
   entityType: EntityType,

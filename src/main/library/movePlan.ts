@@ -8,7 +8,7 @@ import { namesOfBlockText, namesOfPromptText } from '../../shared/text/variableU
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
-import { embeddedBlockIds } from './itemState.ts'
+import { embeddedBlockIds, isBesideItem } from './itemState.ts'
 import { libraryOfItem } from './libraryOfItem.ts'
 import { refusalOfMove } from './moves.ts'
 import { crossLibraryBlocks } from './prompts/crossLibrary.ts'
@@ -55,7 +55,7 @@ function countOf(db: DatabaseSync, table: string, kind: EntityType, ids: readonl
   const row = db
     .prepare(`
       SELECT count(*) AS remarks FROM ${table} WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}
-        AND workspace_id = (SELECT workspace_id FROM ${kind}s WHERE id = entity_id)`)
+        AND ${isBesideItem(kind)}`)
     .get(kind, JSON.stringify(ids))
   return Number(row?.remarks)
 }

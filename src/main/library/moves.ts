@@ -281,13 +281,14 @@ function moveBlockRow(
   options: MoveOptions,
 ): Block {
   noteComing(db, targetId, { kind: 'block', id }, now)
-  const libraryId = libraryOfItem('block', id)!
-  const last = db.prepare('SELECT updated_at FROM blocks WHERE id = ?').get(id)!.updated_at
+  // A deleted one may go along, too.
+  const before = db.prepare('SELECT workspace_id, updated_at FROM blocks WHERE id = ?').get(id)!
+  const libraryId = String(before.workspace_id)
   const row = db
     .prepare(`
       UPDATE blocks SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ? WHERE id = ?
       RETURNING *`)
-    .get(targetId, folderId, timeOfEdit(String(last), now), id)
+    .get(targetId, folderId, timeOfEdit(String(before.updated_at), now), id)
   moveItemDependents(db, { kind: 'block', id, libraryId }, targetId, options)
   stampRow(db, 'blocks', id)
   return rowToBlock(row!)

@@ -12,7 +12,7 @@ import { rowToNote } from '../storage/records.ts'
 import { insertRow } from '../storage/rows.ts'
 import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
-import { isLive } from './itemState.ts'
+import { isBesideItem, isLive } from './itemState.ts'
 import { settled } from './settled.ts'
 import { timeOfEdit } from './timeOfEdit.ts'
 import { UnreadableError } from './unreadable.ts'
@@ -45,7 +45,7 @@ export function getAllNotes(
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`
-      SELECT * FROM notes WHERE entity_type = ? AND ${scope.sql} ORDER BY created_at, rowid`)
+      SELECT * FROM notes WHERE entity_type = ? AND ${scope.sql} AND ${isBesideItem(entityType)} ORDER BY created_at, rowid`)
     .all(entityType, ...scope.params)
     .map(rowToNote)
 }

@@ -68,6 +68,21 @@ test('a prompt comes back with the blocks that were deleted with it', (t) => {
   assert.equal(restoreDeletedItem('prompt', id), null)
 })
 
+test('what went with the same folder comes back with whoever uses it', async (t) => {
+  openTestLibrary(t)
+  const folderId = createFolder({ name: 'Work', parentId: null }).id
+  const [used, other] = [1, 2].map(() => createBlock({ ...intro, folderId }).id)
+  const create = (name: string, parts: object) =>
+    createPrompt({ name, description: '', tags: [], saveMode: 'dynamic', folderId, ...parts }).id
+  const blockRefs = [{ blockId: used!, includeName: false, includeType: false }]
+  const step = create('Greeting', { blockRefs })
+  const set = create('Morning', { format: 'set', promptIds: [step] })
+  await deleteFolder(folderId, { recursive: true })
+  restoreDeletedItem('prompt', set)
+  assert.deepEqual([getPrompt(step)?.name, getBlock(used!)?.name], ['Greeting', 'Hello'])
+  assert.deepEqual(listed(), [['block', other]])
+})
+
 test('a block comes back into its folder, or to the top when that is gone', async (t) => {
   openTestLibrary(t)
   const folderId = createFolder({ name: 'Work', parentId: null }).id

@@ -23,7 +23,7 @@ import { readSkill } from '../storage/records.ts'
 import { isRestored } from '../storage/remembered/queries.ts'
 import { recall } from '../storage/remembered/recall.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
-import { parseBlockRefs } from '../storage/storedLists.ts'
+import { parseBlockRefs, parsePromptIds } from '../storage/storedLists.ts'
 import {
   inParts,
   type Steps,
@@ -116,6 +116,17 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
     db.prepare(`
       UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
       WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
+    // The blocks and steps that went with the same folder come along: among namesakes, nobody would find them.
+    const parts = [
+      ...(blockRefs ?? []).map(({ blockId }) => ['block', blockId] as const),
+      ...(parsePromptIds(item.prompt_ids) ?? []).map((promptId) => ['prompt', promptId] as const),
+    ]
+    for (const [kind, partId] of parts) {
+      const part = findDeleted(db, kind, partId)
+      if (part?.deleted_at === deletedAt && part.workspace_id === libraryId) {
+        restoreDeletedItem(kind, partId)
+      }
+    }
     // Somebody moved it to another library, where it goes on under its id.
     const moved = recall(db, libraryId, 'movedAway', [id, entityType])
     if (moved) restoredId = becomeAnother(db, libraryId, entityType, id, moved.movedAt, 'upsert')
@@ -225,6 +236,7 @@ type DeletedRow = {
   deleted_at: string
   save_mode?: string
   block_ids?: string | null
+  prompt_ids?: string | null
 }
 
 function findDeleted(db: DatabaseSync, entityType: EntityType, id: string): DeletedRow | null {

@@ -73,6 +73,7 @@ test('a reader takes a team library off this computer, without a trace or a word
 
 test('older versions of one’s own prompts keep the texts of a library that left', async (t) => {
   openTestLibrary(t)
+  t.mock.timers.enable({ apis: ['Date'], now: Date.parse('2026-03-01') })
   const library = createLibrary({ name: 'Team' })
   const [first, second] = ['Hello', 'Bye'].map(
     (content) => createBlock({ type: 'Task', name: content, content }, library.id).id,
@@ -84,7 +85,10 @@ test('older versions of one’s own prompts keep the texts of a library that lef
     ...{ name: 'Letter', description: '', tags: [], saveMode },
     blockRefs: refs(first!, second!),
   })
+  t.mock.timers.tick(1000)
   updatePrompt(id, { blockRefs: refs(second!) })
+  // What it says since then isn't what the older version said.
+  updateBlock(first!, { content: 'Hello, all' }, library.id)
   const [, both] = getPromptVersions(id)
   await removeLibraryFromThisPc(library.id)
 

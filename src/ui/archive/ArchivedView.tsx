@@ -2,6 +2,8 @@ import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
+import type { Owners } from '../foundation/state/librariesOverview.ts'
+import { useReloads } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useTellReadOnly } from '../foundation/state/useTellReadOnly.ts'
@@ -11,12 +13,14 @@ import { BulkActionBar } from '../library/BulkActionBar.tsx'
 import type { BulkAction } from '../library/contracts.ts'
 import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
 import { pageSelectionState } from '../library/entries/selection.ts'
+import { usersLeft } from '../library/entries/usedBy.ts'
 import { ArchivedTable } from './ArchivedTable.tsx'
 import {
   deleteOneQuestion,
   deleteSelectedQuestion,
   emptyArchiveQuestion,
   errorNotice,
+  type Question,
 } from './archiveTexts.ts'
 import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
 import { ListArea, Loading, NothingFound, TabFrame } from './TabFrame.tsx'
@@ -45,34 +49,40 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   const { changeFilters } = useAppFilters()
   const { ownersOf } = useLibraries()
   const tellReadOnly = useTellReadOnly()
-  const dataOf = (entries: readonly ArtifactEntry[]) => entries.map(({ data }) => data)
+  const { latestLists } = useReloads()
 
   function clearFilters() {
     search.onFilterChange('')
     changeFilters({ activeLibraryId: null, favoriteOnly: false, minRating: null })
   }
+  function ask(
+    leaving: readonly ArtifactEntry[],
+    questionOf: (owners: Owners) => Question,
+    onConfirm = () => actions.deleteAll(leaving),
+  ) {
+    const items = leaving.map(({ data }) => data)
+    if (tellReadOnly(items)) return
+    const idsOf = (kind: ArtifactEntry['kind']) =>
+      leaving.filter((entry) => entry.kind === kind).map(({ id }) => id)
+    const { prompts, archivedPrompts } = latestLists()
+    const users = usersLeft({ blocks: idsOf('block'), prompts: idsOf('prompt') }, [
+      ...prompts,
+      ...archivedPrompts,
+    ])
+    setQuestion({ ...questionOf(ownersOf(items)), users, onConfirm })
+  }
   const askToDeleteOne = (entry: ArtifactEntry) =>
-    tellReadOnly([entry.data]) ||
-    setQuestion({
-      ...deleteOneQuestion(entry, ownersOf([entry.data])),
-      onConfirm: () => actions.deleteOne(entry),
-    })
+    ask(
+      [entry],
+      (owners) => deleteOneQuestion(entry, owners),
+      () => actions.deleteOne(entry),
+    )
   const askToDeleteSelected = () =>
-    tellReadOnly(dataOf(selectedEntries)) ||
-    setQuestion({
-      ...deleteSelectedQuestion(selectedEntries.length, ownersOf(dataOf(selectedEntries))),
-      onConfirm: () => actions.deleteAll(selectedEntries),
-    })
+    ask(selectedEntries, (owners) => deleteSelectedQuestion(selectedEntries.length, owners))
   const askToEmpty = () =>
-    tellReadOnly(dataOf(entries)) ||
-    setQuestion({
-      ...emptyArchiveQuestion(
-        entries.length,
-        entries.length - shownEntries.length,
-        ownersOf(dataOf(entries)),
-      ),
-      onConfirm: () => actions.deleteAll(entries),
-    })
+    ask(entries, (owners) =>
+      emptyArchiveQuestion(entries.length, entries.length - shownEntries.length, owners),
+    )
 
   const bulkActions: BulkAction[] = [
     {

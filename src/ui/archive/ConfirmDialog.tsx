@@ -1,11 +1,14 @@
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import { LossWarning } from '../library/removing/UseWarning.tsx'
 import type { Question } from './archiveTexts.ts'
 
 export interface AskedQuestion extends Question {
   /** What fails here is shown in the dialog, which then stays open. */
   onConfirm: () => Promise<unknown>
+  /** The names of the prompts that use what is deleted. */
+  users?: readonly string[]
 }
 
 interface ConfirmDialogProps {
@@ -40,6 +43,7 @@ function Asked({ question, open, onClose }: AskedProps) {
       problem={problem}
     >
       {question.text}
+      <LossWarning users={question.users ?? []} />
     </QuestionDialog>
   )
 }

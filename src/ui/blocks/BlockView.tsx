@@ -3,6 +3,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
+import { itemTarget } from '../foundation/state/screens.ts'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useCopied } from '../foundation/useCopied.ts'
@@ -27,7 +28,9 @@ interface BlockViewProps {
 export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const hasVariables = useFeature('variables')
   const { resolved, preview, problem } = useBlockText(block)
-  const { copyResolved, runtimeDialog } = useRuntimeCopy()
+  const { copyResolved, runtimeDialog } = useRuntimeCopy(itemTarget('block', block.id), () =>
+    copy(),
+  )
   const { copied, showCopied } = useCopied()
   const copying = useRequest()
 

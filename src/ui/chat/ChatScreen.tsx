@@ -107,6 +107,9 @@ export function ChatScreen() {
     ? {
         label: 'Run in chat',
         hint: 'Sends the prompt to the chat now.',
+        ...(chat.messages.length > 0 && {
+          note: 'The AI reads this whole chat again. For somebody else, choose New chat first.',
+        }),
         async run(text: string, entry: ArtifactEntry) {
           if (!(await mayBegin())) return
           await session.send(text, entry.id)
@@ -268,7 +271,11 @@ function useFocusOnceThere(messageBox: React.RefObject<HTMLTextAreaElement | nul
   const wanted = useRef<{ until: number } | null>(null)
   function focusNow() {
     if (!wanted.current || !messageBox.current) return
-    if (performance.now() < wanted.current.until) messageBox.current.focus()
+    if (performance.now() < wanted.current.until) {
+      messageBox.current.focus()
+      // Where the panes stand one below the other, the answer comes above it.
+      messageBox.current.scrollIntoView({ block: 'end' })
+    }
     wanted.current = null
   }
   useEffect(focusNow)

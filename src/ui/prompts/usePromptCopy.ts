@@ -1,4 +1,5 @@
 import type { ListedPrompt } from '../../shared/items.ts'
+import { itemTarget } from '../foundation/state/screens.ts'
 import { useCopied } from '../foundation/useCopied.ts'
 import { useRequest } from '../foundation/useRequest.ts'
 import type { BlockChoice } from '../items/prompts/useBlockChoice.ts'
@@ -7,11 +8,11 @@ import type { useResolvedPrompt } from './useResolvedPrompt.ts'
 
 /** Copies a prompt as it is now, or only some of its blocks. */
 export function usePromptCopy(
-  { maxCharCount }: ListedPrompt,
+  { id, maxCharCount }: ListedPrompt,
   { resolved, read }: ReturnType<typeof useResolvedPrompt>,
   choice: BlockChoice,
 ) {
-  const { copyResolved, runtimeDialog } = useRuntimeCopy()
+  const { copyResolved, runtimeDialog } = useRuntimeCopy(itemTarget('prompt', id), () => copy(read))
   const { copied, showCopied } = useCopied()
   const { run, running, problem } = useRequest()
 

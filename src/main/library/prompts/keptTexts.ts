@@ -11,7 +11,7 @@ import { encryptString } from '../../storage/encryption.ts'
 import { type PromptRow, rowToBlock } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import type { Steps } from '../../storage/transactions.ts'
-import type { PromptVersionRow } from '../../storage/versionRecords.ts'
+import { type PromptVersionRow, rowToBlockVersion } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { addBlock, wordsChanged } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
@@ -87,7 +87,7 @@ function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
     if (version.unreadable) continue
     const kept = new Map(version.embeddedBlocks?.map((words) => [words.id, words]))
     const own = new Map<string, string>()
-    for (const block of blocks) {
+    for (const block of blocks.map((now) => blockAsOf(db, now, version.createdAt))) {
       const { id, name, type, content, tags } = block
       const newId = keptId(db, version.promptId, deletedAt, block)
       own.set(id, newId)
@@ -97,6 +97,19 @@ function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
     const embeddedBlocks = next.flatMap(({ blockId }) => kept.get(blockId) ?? [])
     update.run(blockRefsJson(next), encryptString(JSON.stringify(embeddedBlocks)), versionId)
   }
+}
+
+/** With the words that it had then, or has now where its own history doesn't reach back. */
+function blockAsOf(db: DatabaseSync, block: Block, time: string): Block {
+  const row = db
+    .prepare(`
+      SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
+      ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+    .get(block.id, time)
+  const then = row ? rowToBlockVersion(row) : null
+  if (!then || then.unreadable) return block
+  const { name, type, content, tags } = then
+  return { ...block, name, type, content, tags }
 }
 
 function withOwn(refs: readonly BlockRef[], own: ReadonlyMap<string, string>): BlockRef[] {

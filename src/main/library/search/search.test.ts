@@ -6,6 +6,7 @@ import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { createBlock, deleteBlock, setBlockArchived, updateBlock } from '../blocks/blocks.ts'
 import { createExpectedOutput } from '../expectedOutputs.ts'
 import { createFolder } from '../folders.ts'
+import { moveBlock } from '../moves.ts'
 import { createNote } from '../notes.ts'
 import { createPrompt, setPromptArchived, updatePrompt } from '../prompts/prompts.ts'
 import { createPromptFromCode } from '../prompts/saveFromCode.ts'
@@ -76,6 +77,18 @@ test('where the words are found', (t) => {
     const places = Object.fromEntries(results.map((item) => [item.name, item.matchedIn]))
     assert.deepEqual(places, expected, query)
   }
+})
+
+test('nothing is found by a comment or result that stayed behind when it was moved', (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const { id } = createBlock({ type: 'Role', name: 'block', content: '' })
+  createNote('block', id, { content: 'Whale' })
+  createExpectedOutput('block', id, { content: 'Whale', aiTool: 'chat', aiModel: 'm' })
+  const total = () => searchLibrary({ query: 'whale' }, ['local', team]).total
+  assert.equal(total(), 1)
+  moveBlock(id, team, null, { withoutRemarks: true })
+  assert.equal(total(), 0)
 })
 
 test('an AI app finds nothing by the words of a library that is closed to it', (t) => {

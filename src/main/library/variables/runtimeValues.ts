@@ -47,9 +47,10 @@ export function clearRuntimeValueHistory(name: string | null) {
 }
 
 /** An answer that was picked from a list goes with its entry: it would come back as the last one. */
-export function forgetRuntimeValues(name: string, values: readonly string[]) {
+export function forgetGoneChoices(name: string, before: readonly string[], now: readonly string[]) {
+  const gone = before.filter((choice) => !now.includes(choice))
   for (const { id, value } of storedValues(name)) {
-    if (value !== UNREADABLE && values.includes(value)) forgetValue(id)
+    if (value !== UNREADABLE && gone.includes(value)) forgetValue(id)
   }
 }
 

@@ -31,7 +31,7 @@ import { assertCanWrite } from '../../storage/writeRules.ts'
 import { settled } from '../settled.ts'
 import { timeOfEdit } from '../timeOfEdit.ts'
 import { UnreadableError } from '../unreadable.ts'
-import { forgetRuntimeValues } from './runtimeValues.ts'
+import { forgetGoneChoices } from './runtimeValues.ts'
 
 class DuplicateVariableNameError extends AppError {
   constructor(name: string) {
@@ -191,8 +191,7 @@ export function updateVariable(
         updated_at = :now
       WHERE id = :id`).run({ ...storedColumns(variable), now: variable.updatedAt })
     stampRow(db, 'variables', id)
-    const removed = stored.choices.filter((choice) => !variable.choices.includes(choice))
-    forgetRuntimeValues(stored.name, removed)
+    forgetGoneChoices(stored.name, stored.choices, variable.choices)
   })
   return variable
 }

@@ -134,7 +134,7 @@ test('the folder above or in a library’s leads to it, and above several to the
   const joining = { location: above, alreadyMember: true }
   const several = { code: 'FOLDER_EMPTY', message: /^There are several libraries/ }
   await assert.rejects(joinLibrary(joining), several)
-  await assert.rejects(joinLibrary({ ...joining, invite: elsewhere }), /doesn’t match the invite/)
+  await assert.rejects(joinLibrary({ ...joining, invite: elsewhere }), /still be bringing it/)
   await joinLibrary({ ...joining, invite })
   assert.equal(getLibrary(team.id)?.location, place)
 

@@ -66,9 +66,11 @@ async function libraryAt(location: string, invite: string | undefined): Promise<
   const libraries = [dirname(location), ...inside.map(({ name }) => join(location, name))].filter(
     (folder) => existsSync(join(folder, LIBRARY_FILE)),
   )
-  if (libraries.length < 2) return libraries[0] ?? null
   const several = new SyncError(404, SYNC_MESSAGES.severalLibraries, 'FOLDER_EMPTY')
-  if (invite === undefined) throw several
+  if (invite === undefined) {
+    if (libraries.length > 1) throw several
+    return libraries[0] ?? null
+  }
   const { libraryId } = parseInvite(invite)
   const named: string[] = []
   for (const folder of libraries) {
@@ -77,8 +79,8 @@ async function libraryAt(location: string, invite: string | undefined): Promise<
     if (typeof file === 'string' || verifyLibraryFile(file, libraryId)) named.push(folder)
   }
   if (named.length > 1) throw several
-  // Where it is none of them, opening one says so.
-  return named[0] ?? libraries[0]
+  // Where it is none of them, the cloud may still be bringing it.
+  return named[0] ?? null
 }
 
 /** Refuses a folder that can't be written to. */

@@ -18,6 +18,10 @@ const ANSWERS: Record<string, unknown> = {
   '/blocks/twin2': { id: 'twin2', name: 'reader', content: 'Tell all' },
   '/prompts/p6': { id: 'p6', name: 'Mail', saveMode: 'dynamic', blockRefs: [{ blockId: 'twin1' }] },
   '/blocks?archived=true': [{ id: 'b9', name: 'Archived' }],
+  '/blocks/tone': {
+    ...{ id: 'tone', name: 'Tone', content: 'Kind', tags: [] },
+    usedBy: [{ name: 'Mail' }, { name: 'Post' }],
+  },
   '/prompts': [],
   '/blocks/b1': { id: 'b1', name: 'Old intro', content: 'One\nTwo', scopedToPromptId: null },
   '/blocks/b2': { id: 'b2', name: `${'Long '.repeat(14)}name` },
@@ -70,6 +74,22 @@ for (const [tool, input, ...expected] of [
   ['delete_block', { id: 'b1' }, 'Delete block "Old intro"'],
   ['delete_block', { id: 'b3' }, 'Delete block "Theirs" in library "Design"'],
   ['delete_prompt', { id: 'p2' }, 'Delete prompt "ylkeew"'],
+  // Who is asked about one prompt hears which others change along.
+  [
+    'update_block',
+    { id: 'tone', content: 'Short' },
+    'Change block "Tone"',
+    ['Text', 'Kind', 'Short'],
+    ['Used by 2 prompts', null, '"Mail", "Post"'],
+  ],
+  ['update_block', { id: 'tone', tags: ['a'] }, 'Change block "Tone"', ['Tags', null, 'a']],
+  [
+    'delete_block',
+    { id: 'tone' },
+    'Delete block "Tone"',
+    ['Used by 2 prompts', null, '"Mail", "Post"'],
+  ],
+  ['archive_block', { id: 'tone' }, 'Archive block "Tone"'],
   ['archive_block', { id: 'b2' }, `Archive block "${'Long '.repeat(11)}Long…"`],
   // As people read it, whether the model keeps the backslashes of the stored text or not.
   ...['2\\*3 *.a *.b', '2*3 *.a *.b'].map(

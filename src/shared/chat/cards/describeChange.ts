@@ -11,6 +11,7 @@ import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { parseSkillMd } from '../../skills/readSkill.ts'
 import { referencesIn } from '../../text/blocksCode.ts'
+import { counted } from '../../text/counted.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import { withNewerNames } from '../tools/handedBack.ts'
 import { assertNothingElse, type Call, ownFields } from '../tools/otherFields.ts'
@@ -26,6 +27,9 @@ import { quoted, withHiddenMarked } from './names.ts'
 
 /** These say what is changed, not how. */
 const ADDRESS = new Set(['id', 'entityId', 'entityType', 'itemType'])
+
+/** What of a block stands in the prompts that use it. */
+const IN_ITS_USERS = new Set(['content', 'name', 'type'])
 
 /**
  * Fails where the person would be asked for something that can't be saved, or that no card can show:
@@ -65,6 +69,12 @@ export async function describeChange(
   if (text !== null) {
     const [before, after] = does === 'Delete' ? [text, null] : [null, text]
     others.push({ label: `Text of this ${kind}`, before, after })
+  }
+  // They change along, also where the person has asked about one of them.
+  const users = kind === 'block' && Array.isArray(item?.usedBy) ? item.usedBy : []
+  if (users.length > 0 && (does === 'Delete' || shown.some(({ key }) => IN_ITS_USERS.has(key)))) {
+    const after = users.map(({ name }) => quoted(name)).join(', ')
+    others.push({ label: `Used by ${counted(users.length, 'prompt')}`, before: null, after })
   }
   return {
     action: withHiddenMarked(card.action),

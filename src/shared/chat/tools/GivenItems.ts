@@ -5,7 +5,9 @@ import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { referencesIn } from '../../text/blocksCode.ts'
+import { CardReader } from '../cards/CardReader.ts'
 import { argumentsOf } from '../words/arguments.ts'
+import { kindOfTarget } from '../words/toolInfo.ts'
 import { assertNothingElse, noteOnOthers, ownFields } from './otherFields.ts'
 import { noteOnUnfilled } from './promptOutput.ts'
 import {
@@ -144,10 +146,11 @@ export class ToolCall {
       const answer = await this.#send(path)
       const shown = new Map(itemsIn(await this.#answers.get(path)).map((item) => [item.id, item]))
       const asShown = (item: Fields) => {
-        const [before, own] = [shown.get(item.id), this.#given.changed(item.id)]
-        if (!before || !own) return item
+        const [before, own = {}] = [shown.get(item.id), this.#given.changed(item.id)]
+        if (!before) return item
+        // A yes stays good, whoever uses the block by now.
         const isOwn = (field: string) =>
-          Object.hasOwn(own, field) && sameValue(own[field], item[field])
+          field === 'usedBy' || (Object.hasOwn(own, field) && sameValue(own[field], item[field]))
         return Object.fromEntries(
           Object.entries(item).map(([field, value]) => [
             field,
@@ -193,6 +196,10 @@ export class ToolCall {
       if (path.startsWith('/skills')) await this.#readSkill(String(made))
       await this.#readOwnBlocks(body, answer, [])
       return answer
+    }
+    await this.#assertReadHere(kindOfTarget(this.#tool.name, argumentsOf(this.#input)), id, body)
+    for (const { id, ...words } of referencesIn(body.code)) {
+      await this.#assertReadHere('block', id, words)
     }
     const began = this.#began(id, body)
     const sent = began ? { ...init, body: JSON.stringify({ ...body, began }) } : init
@@ -271,6 +278,20 @@ export class ToolCall {
     throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(overtaken)))
   }
 
+  /**
+   * An AI app that was started again goes on with texts that it has read before, and nobody knows which. Where a
+   * person wrote last, it has to read that first.
+   */
+  async #assertReadHere(kind: string, id: string, sent: Fields) {
+    const texts = TEXTS.filter((field) => sent[field] !== undefined)
+    if (this.#hasCard || this.#known.get(id) || texts.length === 0) return
+    const now = await new CardReader(this.#send).item(kind, id)
+    // Variables and comments don't say who changed them last.
+    if (!now || now.updatedViaAiApp || texts.every((field) => sent[field] === now[field])) return
+    const written = Object.entries(now).filter(([field]) => TEXTS.includes(field))
+    throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(written)))
+  }
+
   #noteRead(item: Fields) {
     const id = String(item.id)
     // As it was read first; a list says less of it.
@@ -326,6 +347,9 @@ function idIn(path: string): string | null {
   const [, id] = /^\/[a-z-]+\/([^/?]+)(?:\?.*)?$/.exec(path) ?? []
   return id === undefined ? null : decodeURIComponent(id)
 }
+
+/** Where the text of an item stands. */
+const TEXTS = ['content', 'staticText', 'skillMd', 'value']
 
 /** What is written in a Skill, or in a prompt's own block. */
 const WRITTEN = [

@@ -11,12 +11,11 @@ import { unknownMembers } from '../../text/blocksCode.ts'
 import { CardReader, type Fields } from '../cards/CardReader.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { kindOfTarget } from '../words/toolInfo.ts'
-import { type ApiRequest, isEmpty, type LibraryTool, LibraryToolError } from './tool.ts'
+import { type ApiRequest, isEmpty, type Known, type LibraryTool, LibraryToolError } from './tool.ts'
 
 export type Call = {
   request: ApiRequest
-  /** What the model was told of an item before it made the call. */
-  known: (id: string) => Fields | null
+  known: Known
   /** By id, what its card tells apart from others of the same name. */
   twinTexts?: Map<string, Promise<string | null>>
 }

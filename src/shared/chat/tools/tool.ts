@@ -22,6 +22,9 @@ export type ByteRequest = (
   path: string,
 ) => Promise<{ bytes: Uint8Array; header(name: string): string | null }>
 
+/** What the model was told of an item before it made the call. */
+export type Known = (id: string) => Readonly<Record<string, unknown>> | null
+
 /** What the model gets; the note isn't part of the answer, but about it. */
 export type ToolResult = { text: string; isError?: true; note?: string }
 
@@ -33,7 +36,7 @@ export type LibraryTool = {
   /** What its approval card says, where "Change block "Intro"" and the fields aren't enough. */
   card?(input: unknown, facts: CardFacts): ToolCard | Promise<ToolCard>
   /** The line about a finished call, where "Changed block "Intro"" isn't enough. */
-  line?(input: unknown, result: unknown, done: string): string
+  line?(input: unknown, result: unknown, done: string, known: Known): string
   run(input: unknown, request: ApiRequest, bytes?: ByteRequest): Promise<ToolResult>
 }
 
@@ -79,7 +82,7 @@ type Definition<Input extends Fields | z.ZodObject> = Omit<
   /** Fields, or a whole object for a tool that looks at keys that it doesn't know. */
   input: Input
   card?(input: InputOf<Input>, facts: CardFacts): ToolCard | Promise<ToolCard>
-  line?(input: InputOf<Input>, result: unknown, done: string): string
+  line?(input: InputOf<Input>, result: unknown, done: string, known: Known): string
   run(
     input: InputOf<Input>,
     request: ApiRequest,

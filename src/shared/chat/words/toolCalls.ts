@@ -1,7 +1,7 @@
 /** The lines that tell the person, and later the model, what the tools of a reply did. */
 import { parseJson } from '../../json/parseJson.ts'
 import type { ApprovalRequest, ChatToolCall, ToolItemKind } from '../chats.ts'
-import type { LibraryTool, ToolResult } from '../tools/tool.ts'
+import type { Known, LibraryTool, ToolResult } from '../tools/tool.ts'
 import { argumentsOf } from './arguments.ts'
 import { CHAT_TOOL_INFO, chatToolInfo, GUIDE_TOOL } from './toolInfo.ts'
 
@@ -11,6 +11,7 @@ export function describeToolCall(
   tool: Pick<LibraryTool, 'name' | 'line'>,
   input: unknown,
   result: ToolResult,
+  known: Known = () => null,
 ): ChatToolCall {
   const { name } = tool
   const words = name === GUIDE_TOOL.name ? GUIDE_TOOL.line : chatToolInfo(name)?.line
@@ -23,7 +24,7 @@ export function describeToolCall(
   const { done, kind }: LineWords = words ?? { done: 'Used a tool' }
   const answer = parseJson(result.text)
   const found = itemOf(answer, kind ?? argumentsOf(input).itemType)
-  const label = tool.line?.(input, answer, done) ?? usualLine(done, found)
+  const label = tool.line?.(input, answer, done, known) ?? usualLine(done, found)
   return { name, label, ok: true, error: null, item: found }
 }
 
@@ -42,6 +43,8 @@ export function toolCallsNote(calls: readonly ChatToolCall[]): string {
   const lines = calls
     .filter(({ ok }) => ok)
     .map(({ label, item }) => (item ? `${label} (${item.kind} id ${item.id})` : label))
+    // The note is one line, by which `COPIED_NOTE` knows it; a value in it may have several.
+    .map((line) => line.replace(/\r?\n/g, '\\n'))
   return lines.length > 0 ? `${TOOL_CALLS_NOTE_START}${lines.join('; ')}]` : ''
 }
 

@@ -43,6 +43,8 @@ test('a failed call tells why, and later turns hear only of what was done', () =
   const done = describeToolCall({ name: 'search' }, {}, { text: '{}' })
   assert.equal(toolCallsNote([failed, done]), '[Done in Brindlewick: Searched the library]')
   assert.equal(toolCallsNote([failed]), '')
+  // A longer note than one line wouldn't be known again where a model repeats it.
+  assert.equal(toolCallsNote([{ ...done, label: 'A\nB' }]), '[Done in Brindlewick: A\\nB]')
 })
 
 test('a note that a model writes itself isn’t taken for what was done', () => {

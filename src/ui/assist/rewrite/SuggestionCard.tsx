@@ -89,6 +89,12 @@ function Card(props: CardProps) {
           </div>
         )}
       </div>
+      {isMuchShorter(suggestion) && (
+        <p className="border-t px-3.5 py-2 text-small text-text-2">
+          This suggestion has {suggestion.text.length.toLocaleString()} characters, your text{' '}
+          {suggestion.sentText.length.toLocaleString()}.
+        </p>
+      )}
       <Warnings warnings={warningsOf(suggestion, text, isOthersText)} />
       <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">
         {streaming && (
@@ -134,6 +140,11 @@ function Warnings({ warnings }: { warnings: readonly string[] }) {
       </div>
     </div>
   )
+}
+
+/** Models write "the rest stays the same", and the end of a long text is out of sight. */
+function isMuchShorter({ streaming, partial, text, sentText }: Suggestion): boolean {
+  return !streaming && !partial && sentText.length > 1000 && text.length < sentText.length / 2
 }
 
 function warningsOf(suggestion: Suggestion, text: string, isOthersText: boolean): string[] {

@@ -75,7 +75,7 @@ function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
             {sorting}
           </div>
         )}
-        <SidebarFilterNote isSet={isSet} />
+        <SidebarFilterNote isSet={isSet} filters={palette.sidebar} onShowAll={palette.showAll} />
       </div>
       <RovingRows className="min-h-0 flex-1">
         <KeptScroller name="palette" list={palette.shownList} className="h-full scrolls-2 pb-2">

@@ -1,10 +1,16 @@
 import { focusBefore } from '../../foundation/controls/keepFocus.ts'
-import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import type { AppFilters } from '../../foundation/state/appFilters.ts'
+
+interface SidebarFilterNoteProps {
+  isSet: boolean
+  filters: AppFilters
+  onShowAll: () => void
+}
 
 /** Why cards are missing: what was picked in the sidebar for another screen holds here too. */
-export function SidebarFilterNote({ isSet }: { isSet: boolean }) {
-  const { activeFolderId, activeLibraryId, activeTags, changeFilters, ...marks } = useAppFilters()
-  const hasMarks = marks.favoriteOnly || marks.minRating !== null
+export function SidebarFilterNote({ isSet, filters, onShowAll }: SidebarFilterNoteProps) {
+  const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = filters
+  const hasMarks = favoriteOnly || minRating !== null
   // A set offers the prompts of its own library in any case.
   const hasLibrary = !isSet && activeLibraryId !== null
   if (activeFolderId === null && !hasLibrary && activeTags.size === 0 && !hasMarks) return null
@@ -15,13 +21,7 @@ export function SidebarFilterNote({ isSet }: { isSet: boolean }) {
         type="button"
         onClick={({ currentTarget }) => {
           focusBefore(currentTarget)
-          changeFilters({
-            activeFolderId: null,
-            ...(hasLibrary && { activeLibraryId: null }),
-            activeTags: new Set(),
-            favoriteOnly: false,
-            minRating: null,
-          })
+          onShowAll()
         }}
         className="rounded-chip font-medium text-accent hover:underline"
       >

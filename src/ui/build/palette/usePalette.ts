@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
+import { type AppFilters, NO_FILTERS } from '../../foundation/state/appFilters.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
@@ -22,7 +23,11 @@ const TYPE_FILTER_KEY = 'canvas-palette-type-filter'
 /** What can be put on the canvas: blocks, or for a set the prompts of its library. */
 export function usePalette(kind: EntityType, libraryId: string) {
   const { prompts, folders } = useAppData()
-  const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = useAppFilters()
+  const { filters } = useAppFilters()
+  /** The sidebar keeps them, since its folder is where the new prompt goes; others that are picked count again. */
+  const [ignored, setIgnored] = useState<AppFilters | null>(null)
+  const sidebar = filters === ignored ? NO_FILTERS : filters
+  const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = sidebar
   const hasRatings = useFeature('favoritesRatings')
   const [types, setTypes] = useState(() => parseTypeSelection(readStoredText(TYPE_FILTER_KEY)))
 
@@ -31,12 +36,12 @@ export function usePalette(kind: EntityType, libraryId: string) {
     const steps = new Set<object>(kind === 'prompt' ? promptSetCandidates(prompts, libraryId) : [])
     const isOffered = ({ type, data }: ArtifactEntry) =>
       kind === 'prompt' ? steps.has(data) : !types || types.has(type)
-    const filters = {
+    const narrowing = {
       // The prompts are those of the set's library, whichever one the lists show.
       activeLibraryId: kind === 'block' ? activeLibraryId : null,
       ...{ activeTags, favoriteOnly, minRating, unresolvedOnly: false },
     }
-    return narrowEntries(here.filter(isOffered), filters, { blocks: {}, prompts: {} })
+    return narrowEntries(here.filter(isOffered), narrowing, { blocks: {}, prompts: {} })
   }, [here, kind, types, prompts, libraryId, activeLibraryId, activeTags, favoriteOnly, minRating])
 
   const [isSearching, setIsSearching] = useState(false)
@@ -54,6 +59,8 @@ export function usePalette(kind: EntityType, libraryId: string) {
 
   return {
     ...table,
+    sidebar,
+    showAll: () => setIgnored(filters),
     types,
     chooseTypes(next: TypeSelection) {
       setTypes(next)

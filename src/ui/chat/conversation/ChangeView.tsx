@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { ApprovalChange } from '../../../shared/chat/chats.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import { DiffText } from '../../assist/rewrite/DiffText.tsx'
 import { diffLines } from '../../assist/rewrite/lineDiff.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -35,8 +36,14 @@ function LongText({ before, after }: Omit<ApprovalChange, 'label'>) {
   const [isOpen, setOpen] = useState(false)
   const lines = useMemo(() => diffLines(before ?? '', after ?? ''), [before, after])
   const short = useMemo(() => shortDiff(lines), [lines])
+  const count = (kind: 'removed' | 'added') => lines.filter((line) => line.kind === kind).length
   return (
     <>
+      {!short.isWhole && before !== null && after !== null && (
+        <p className="px-1.5 font-medium">
+          {counted(count('removed'), 'line')} removed, {count('added')} added
+        </p>
+      )}
       <DiffText lines={isOpen ? lines : short.lines} />
       {after === null && <em className="px-1.5">Removed</em>}
       {!short.isWhole && (

@@ -43,7 +43,7 @@ function ToolCallLine({ call, onOpen }: ToolCallLineProps) {
     <div className="flex gap-2">
       <Mark call={call} />
       <p className="min-w-0 wrap-anywhere">
-        <span className="text-text-2">{label}</span>
+        <span className="whitespace-pre-wrap text-text-2">{label}</span>
         {!ok && error && `. ${error}`}
         {item && item.kind !== 'folder' && (
           <>

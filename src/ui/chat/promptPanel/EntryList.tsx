@@ -3,8 +3,10 @@ import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react'
 import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
+import { entryLocationLabel } from '../../library/entries/entryLabels.ts'
 import { getEntryIcon } from '../../library/entries/itemIcons.ts'
 import { StarRating } from '../../library/StarRating.tsx'
 
@@ -34,6 +36,11 @@ export function EntryList(props: EntryListProps) {
   const groups = useMemo(() => groupByLibrary(entries, libraries), [entries, libraries])
   const inOrder = useMemo(() => groups.flatMap((group) => group.entries), [groups])
   const hasGroups = groups.length > 1
+  const folders = useFolders()
+  const byName = useMemo(() => Map.groupBy(entries, ({ name }) => name), [entries])
+  /** Tells a row from others of its name. */
+  const placeOf = (entry: ArtifactEntry) =>
+    byName.get(entry.name)!.length > 1 ? entryLocationLabel(entry, folders, true) : null
 
   // The focus follows the selection, once the next row is drawn.
   const followsKeys = useRef(false)
@@ -85,7 +92,7 @@ export function EntryList(props: EntryListProps) {
               <EntryRow
                 key={entry.key}
                 entry={entry}
-                libraryName={hasGroups ? name : null}
+                place={placeOf(entry) ?? (hasGroups ? name : null)}
                 isSelected={entry.key === selectedKey}
                 showsMarks={showsMarks && isMarked(entry)}
                 onSelect={() => onSelect(entry.key)}
@@ -101,7 +108,7 @@ export function EntryList(props: EntryListProps) {
 
 interface EntryRowProps {
   entry: ArtifactEntry
-  libraryName: string | null
+  place: string | null
   isSelected: boolean
   showsMarks: boolean
   onSelect: () => void
@@ -109,7 +116,7 @@ interface EntryRowProps {
 }
 
 function EntryRow(props: EntryRowProps) {
-  const { entry, libraryName, isSelected, showsMarks, onSelect, onOpen } = props
+  const { entry, place, isSelected, showsMarks, onSelect, onOpen } = props
   const Icon = getEntryIcon(entry)
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
@@ -135,13 +142,13 @@ function EntryRow(props: EntryRowProps) {
           <span dir="auto" title={entry.name} className="min-w-0 flex-1 truncate">
             {entry.name}
           </span>
-          {libraryName && (
+          {place && (
             <span
               dir="auto"
-              title={libraryName}
-              className="max-w-18 shrink-0 truncate text-caption text-text-3"
+              title={place}
+              className="max-w-1/2 shrink-0 truncate text-caption text-text-3"
             >
-              {libraryName}
+              {place}
             </span>
           )}
         </p>

@@ -132,9 +132,9 @@ export function useReturnedText<Held>(key: string): Held | null {
   return held
 }
 
-/** For what opens such a form: once it has gone, the form would open elsewhere. */
+/** For what opens such a form: once it has gone, one that doesn't know its item would open elsewhere. */
 export function useForgottenText(key: string) {
-  useEffect(() => () => stopOffering((text) => text.key === key), [key])
+  useEffect(() => () => stopOffering((text) => text.key === key && !text.target), [key])
 }
 
 /** `word`: what is new where it has no name yet, such as "block". */

@@ -3,6 +3,8 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
+import { placeLabel } from '../../library/entries/folderTree.ts'
 import { LibraryOf } from '../../library/LibraryBadge.tsx'
 import { HitIcon } from './HitIcon.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
@@ -104,6 +106,14 @@ function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: Resul
   const { id, label, hits, firstIndex } = group
   const { first, end } = hitsToDraw(group, scrolled)
   const headingId = `${listId}-${id}`
+  const folders = useFolders()
+  const byTitle = Map.groupBy(hits, hitTitle)
+  /** Tells a hit from others of its name. */
+  function placeOf(hit: SearchHit): string | null {
+    const item = hit.kind === 'block' ? hit.block : hit.kind === 'prompt' ? hit.prompt : null
+    if (!item || byTitle.get(item.name)!.length === 1) return null
+    return placeLabel(folders, item.libraryId, item.folderId)
+  }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a list box may only hold groups and options
     <div role="group" aria-labelledby={headingId}>
@@ -126,6 +136,7 @@ function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: Resul
               key={hit.key}
               id={hitId(listId, index)}
               hit={hit}
+              place={placeOf(hit)}
               isActive={index === activeIndex}
               {...actions}
             />
@@ -139,12 +150,13 @@ function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: Resul
 interface HitRowProps extends HitActions {
   id: string
   hit: SearchHit
+  place: string | null
   isActive: boolean
 }
 
-function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
+function HitRow({ id, hit, place, isActive, onPoint, onOpen }: HitRowProps) {
   const title = hitTitle(hit)
-  const detail = hitDetail(hit)
+  const detail = [place, hitDetail(hit)].filter(Boolean).join(' · ')
   const badge = hitBadge(hit)
   const libraryId = hitLibraryId(hit)
   return (

@@ -8,7 +8,12 @@ import {
 } from '../../foundation/controls/Dialog.tsx'
 import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { RuntimeValuesForm } from './RuntimeValuesForm.tsx'
-import { useReturningValues, VALUES_KEY, VALUES_TITLE } from './useReturningValues.ts'
+import {
+  useReturningValues,
+  VALUES_KEY,
+  VALUES_TITLE,
+  type ValuesPlace,
+} from './useReturningValues.ts'
 
 interface RuntimeValuesDialogProps
   extends Omit<ComponentProps<typeof RuntimeValuesForm>, 'returned' | 'held' | 'onDiscard'> {
@@ -17,6 +22,7 @@ interface RuntimeValuesDialogProps
   then: string
   /** Does again what asked for them. */
   again: () => void
+  place?: ValuesPlace
 }
 
 /** Asks for the values of a text before it is used. `round` has it start afresh (`useLastShown`). */
@@ -29,8 +35,8 @@ export function RuntimeValuesDialog({
   return <ValuesDialog key={round} {...dialog} />
 }
 
-function ValuesDialog({ open, then, again, ...form }: RuntimeValuesDialogProps) {
-  const values = useReturningValues(again, form.onCancel, useRef(null))
+function ValuesDialog({ open, then, again, place, ...form }: RuntimeValuesDialogProps) {
+  const values = useReturningValues(again, form.onCancel, useRef(null), place)
   return (
     <Dialog open={open} onOpenChange={values.onCancel}>
       <DialogContent>

@@ -98,6 +98,12 @@ export function RuntimeValuesForm({
   const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])
   useEffect(() => boxes.current[0]?.focus(), [])
+  /** How far down the column was in sight. */
+  const seenTo = useRef(0)
+  function noteSeen() {
+    const { scrollTop, clientHeight } = column.current!
+    seenTo.current = Math.max(seenTo.current, scrollTop + clientHeight)
+  }
 
   function copy() {
     if (running) return
@@ -117,15 +123,18 @@ export function RuntimeValuesForm({
     if (next) next.focus()
     else copy()
   }
-  /** Below the boxes in sight may stand what was used last, for somebody else: that is shown first. */
+  /** Further down may stand what was used last, for somebody else: that is shown first, a page at a time. */
   function copyOnceSeen() {
-    const end = column.current!.getBoundingClientRect().bottom
+    noteSeen()
+    const { top: start } = column.current!.getBoundingClientRect()
+    const seenEnd = start - column.current!.scrollTop + seenTo.current
     const unseen = runtime.findIndex((variable, index) => {
       const { top, height } = boxes.current[index]!.getBoundingClientRect()
-      return top + height / 2 > end && isFromLastTime(fields, variable)
+      return top + height / 2 > seenEnd && isFromLastTime(fields, variable)
     })
-    if (unseen !== -1 && hasAnswers(fields)) boxes.current[unseen]!.focus()
-    else copy()
+    if (unseen === -1 || !hasAnswers(fields)) return copy()
+    column.current!.children[unseen]!.scrollIntoView()
+    boxes.current[unseen]!.focus({ preventScroll: true })
   }
 
   return (
@@ -133,6 +142,7 @@ export function RuntimeValuesForm({
       <div
         ref={column}
         onFocusCapture={noteFocus}
+        onScroll={noteSeen}
         // In a pane, it scrolls with what stands around it.
         className="-mx-1 flex flex-col gap-4 p-1 in-data-dialog:max-h-[55dvh] in-data-dialog:overflow-y-auto"
       >

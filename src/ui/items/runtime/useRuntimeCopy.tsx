@@ -1,10 +1,13 @@
 import { type ReactElement, useState } from 'react'
 import type { ResolvedText, RuntimeTemplate } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useOpener } from '../../foundation/state/droppedText.ts'
+import type { ScreenTarget } from '../../foundation/state/screens.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
 import { RuntimeValuesDialog } from './RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from './RuntimeValuesForm.tsx'
+import { VALUES_KEY } from './useReturningValues.ts'
 
 interface PendingRuntimeCopy extends ResolvedText {
   template: RuntimeTemplate
@@ -28,9 +31,12 @@ interface RuntimeCopy {
   runtimeDialog: ReactElement | null
 }
 
-export function useRuntimeCopy(): RuntimeCopy {
+/** `item` is whose text it copies, and `copy` does it: what was typed for one that is closed leads back to it. */
+export function useRuntimeCopy(item?: ScreenTarget, copy?: () => void): RuntimeCopy {
   const [pending, setPending] = useState<PendingRuntimeCopy | null>(null)
   const { shown, round } = useLastShown(pending)
+  const opener = `${VALUES_KEY} of ${JSON.stringify(item)}`
+  useOpener(opener, () => (shown?.again ?? copy)?.())
 
   async function copyResolved(
     resolved: ResolvedText,
@@ -68,6 +74,7 @@ export function useRuntimeCopy(): RuntimeCopy {
         open={pending !== null}
         then="copy"
         again={shown.again}
+        place={{ target: item, opener }}
         runtime={shown.runtime}
         template={shown.template}
         charLimit={shown.charLimit}

@@ -3,7 +3,7 @@ import { counted } from '../../../shared/text/counted.ts'
 import { promptSetsUsing } from '../../../shared/text/promptSets.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 
-// Archived prompts never count: the lists that the screens pass hold only the active ones.
+// The lists that the screens pass hold only the active prompts. Before a deletion, the archived ones count, too.
 
 /** The dynamic prompts that are composed from a block, in the order of the list. */
 export function promptsReferencingBlock(
@@ -59,6 +59,14 @@ export function promptsUsingBlocks(
 ): string[] {
   const users = new Set(blockIds.flatMap((id) => promptsReferencingBlock(id, prompts)))
   return [...users].filter(({ id }) => !without.includes(id)).map(({ name }) => name)
+}
+
+/** Whoever loses a text or a step when these are deleted. */
+export function usersLeft(
+  { blocks, prompts }: { blocks: readonly string[]; prompts: readonly string[] },
+  all: readonly ListedPrompt[],
+): string[] {
+  return [...promptsUsingBlocks(blocks, all, prompts), ...setsUsingPrompts(prompts, all)]
 }
 
 export function usedByLabel(count: number, noun: string): string {

@@ -7,8 +7,8 @@ import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { folderContents } from '../entries/folderTree.ts'
-import { promptsUsingBlocks, setsUsingPrompts } from '../entries/usedBy.ts'
-import { UseWarning } from '../removing/UseWarning.tsx'
+import { usersLeft } from '../entries/usedBy.ts'
+import { LossWarning } from '../removing/UseWarning.tsx'
 import { FolderFormDialog } from './FolderFormDialog.tsx'
 import { isEmptyFolder } from './folderRules.ts'
 import { MoveItemDialog } from './MoveItemDialog.tsx'
@@ -84,10 +84,6 @@ function DeleteFolderDialog({
   const { folders, prompts, archivedBlocks, archivedPrompts } = useAppData()
   const archived = folderContents(folders, archivedBlocks, archivedPrompts, folder.id)
   const archivedCount = archived.blocks.length + archived.prompts.length
-  const users = [
-    ...promptsUsingBlocks(contents.blocks, prompts, contents.prompts),
-    ...setsUsingPrompts(contents.prompts, prompts),
-  ]
 
   return (
     <QuestionDialog
@@ -109,16 +105,7 @@ function DeleteFolderDialog({
           in no folder.
         </p>
       )}
-      {users.length > 0 && (
-        <div className="mt-3">
-          <UseWarning names={users}>
-            {users.length === 1
-              ? 'A prompt outside this folder uses what is in it, and shows it'
-              : `${users.length} prompts outside this folder use what is in it, and show it`}{' '}
-            as removed until it’s restored.
-          </UseWarning>
-        </div>
-      )}
+      <LossWarning users={usersLeft(contents, [...prompts, ...archivedPrompts])} />
     </QuestionDialog>
   )
 }

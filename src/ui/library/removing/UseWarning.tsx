@@ -3,6 +3,20 @@ import { Message } from '../../foundation/controls/Message.tsx'
 
 const MAX_NAMES_LISTED = 5
 
+/** For a question before a deletion: `users` stay, and lose something. */
+export function LossWarning({ users }: { users: readonly string[] }) {
+  if (users.length === 0) return null
+  const [prompts, show] =
+    users.length === 1 ? ['A prompt uses', 'shows'] : [`${users.length} prompts use`, 'show']
+  return (
+    <div className="mt-3">
+      <UseWarning names={users}>
+        {prompts} what is deleted, and {show} it as removed until it’s restored.
+      </UseWarning>
+    </div>
+  )
+}
+
 /** Who uses the items, by name; the first few of them. */
 export function UseWarning({ names, children }: { names: readonly string[]; children: ReactNode }) {
   const more = names.length - MAX_NAMES_LISTED

@@ -2,7 +2,7 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { announce } from '../../foundation/announce.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
 import { type ArtifactEntry, entryRef } from '../entries/entries.ts'
@@ -12,12 +12,12 @@ import { useDeleteOrArchiveDialog } from './useDeleteOrArchiveDialog.tsx'
 
 /** Asks about blocks and prompts of a list, then archives or deletes them. */
 export function useRemoveEntries() {
-  const { prompts, reloadBlocks, reloadPrompts } = useAppData()
+  const { reloadBlocks, reloadPrompts, reloadArchived, latestLists } = useReloads()
   const { teamLibraryNameFor } = useLibraries()
   const tellReadOnly = useTellReadOnly()
   const { request, element } = useDeleteOrArchiveDialog()
 
-  function removeEntries(entries: readonly ArtifactEntry[], onRemoved = () => {}) {
+  async function removeEntries(entries: readonly ArtifactEntry[], onRemoved = () => {}) {
     const [entry] = entries
     if (!entry || tellReadOnly(entries.map(({ data }) => data))) return
     let rest = entries
@@ -35,12 +35,16 @@ export function useRemoveEntries() {
     const idsOf = (kind: ArtifactEntry['kind']) =>
       entries.filter((it) => it.kind === kind).map(({ id }) => id)
     const promptIds = idsOf('prompt')
+    // The archived prompts lose it, too, and may not have been read yet.
+    await reloadArchived().catch(() => {})
+    const { prompts, archivedPrompts } = latestLists()
+    const users = [...prompts, ...archivedPrompts]
     request({
       itemName: entry.name,
       itemKind: isOneKind ? entry.kind : 'item',
       count: entries.length,
-      usedByPrompts: promptsUsingBlocks(idsOf('block'), prompts, promptIds),
-      usedBySets: setsUsingPrompts(promptIds, prompts),
+      usedByPrompts: promptsUsingBlocks(idsOf('block'), users, promptIds),
+      usedBySets: setsUsingPrompts(promptIds, users),
       teamLibraryName: teamLibraryNameFor(entries.map(({ data }) => data.libraryId)),
       teamCount: entries.filter(({ data }) => data.libraryId !== PERSONAL_LIBRARY_ID).length,
       onArchive: remove('archive'),

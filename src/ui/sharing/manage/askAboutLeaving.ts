@@ -12,7 +12,7 @@ export async function whatStaysHere(libraryId: string): Promise<string> {
 
 function copiedSentence(names: readonly string[]): string {
   if (names.length === 0) return ''
-  return `What you added or changed in ${listNames(names)} hasn’t reached anybody else, so it is copied to your personal library.`
+  return `What only you have of ${listNames(names)}, such as comments that stayed with you or changes that wait to be sent, is copied to your personal library.`
 }
 
 /**

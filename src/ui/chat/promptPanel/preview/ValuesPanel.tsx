@@ -11,7 +11,7 @@ interface ValuesPanelProps {
 export function ValuesPanel({ run, pending }: ValuesPanelProps) {
   const { isSkill, runtime, template, charLimit } = pending
   const values = useReturningValues(run.again, run.cancel, pending.held)
-  const submitLabel = run.runLabel ?? (isSkill ? 'Copy SKILL.md' : undefined)
+  const submitLabel = run.awaited?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
     <section aria-labelledby="panel-values" className="flex flex-col gap-3">
       <div>
@@ -22,6 +22,7 @@ export function ValuesPanel({ run, pending }: ValuesPanelProps) {
           Type a value for each one, then {submitLabel ? `choose ${submitLabel}` : 'copy'}. Press
           Enter to move to the next box.
         </p>
+        {run.awaited?.note && <p className="text-text-3">{run.awaited.note}</p>}
       </div>
       <RuntimeValuesForm
         runtime={runtime}

@@ -19,6 +19,8 @@ import { type CopyPlan, planCopy } from './copyPlan.ts'
 export interface RunAction {
   label: string
   hint: string
+  /** To be known before values are filled in for it. */
+  note?: string
   /** Fails when it did not happen. */
   run: (text: string, entry: ArtifactEntry) => Promise<void>
 }
@@ -113,10 +115,10 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     setPending(null)
   }
 
-  const runLabel = pending?.isRun ? runAction?.label : undefined
+  const awaited = pending?.isRun ? runAction : null
   const cancel = () => setPending(null)
   /** Asks for the values once more. */
   const again = () => pending && start(pending.isRun, pending.read)
   useForgottenText(VALUES_KEY)
-  return { start, finish, cancel, again, pending, runLabel, refused, problem, busy, copied }
+  return { start, finish, cancel, again, pending, awaited, refused, problem, busy, copied }
 }
