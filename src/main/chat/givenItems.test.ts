@@ -42,6 +42,19 @@ const skillMd = (text: string) => `---\nname: trip\ndescription: Plans\n---\n\n#
 
 type Case = { read: string; input: object; write: string; change: object; person: () => unknown }
 
+function builtPrompt() {
+  const own = { name: 'Own', type: 'Role', content: 'Old' }
+  const built = createPromptFromCode({ ...written, saveMode: 'dynamic', code: code(own) })
+  const [{ blockId }] = built.blockRefs!
+  const changed = code({ id: blockId, content: 'Short, 2*3*4' })
+  return {
+    blockId,
+    write: 'update_prompt_from_code',
+    change: { ...written, id: built.id, saveMode: 'dynamic', code: changed },
+    person: () => updateBlock(blockId, { content: 'By hand' }),
+  }
+}
+
 const CASES: Record<string, () => Case> = {
   'the text of a block'() {
     const { id } = createBlock({ type: 'Role', name: 'A', content: 'Keep 2\\*3 and `__init__`.' })
@@ -74,23 +87,12 @@ const CASES: Record<string, () => Case> = {
     return { read: 'get_skill', input: { id }, write: 'update_skill', change, person }
   },
   'the words of a prompt’s own block'() {
-    const own = { name: 'Own', type: 'Role', content: 'Old' }
-    const built = createPromptFromCode({ ...written, saveMode: 'dynamic', code: code(own) })
-    const [{ blockId }] = built.blockRefs!
-    const change = {
-      ...written,
-      id: built.id,
-      saveMode: 'dynamic',
-      code: code({ id: blockId, content: 'Short, 2*3*4' }),
-    }
-    const person = () => updateBlock(blockId, { content: 'By hand' })
-    return {
-      read: 'get_block',
-      input: { id: blockId },
-      write: 'update_prompt_from_code',
-      change,
-      person,
-    }
+    const { blockId, ...rest } = builtPrompt()
+    return { ...rest, read: 'get_block', input: { id: blockId } }
+  },
+  'the words of a prompt’s own block, read in its text'() {
+    const built = builtPrompt()
+    return { ...built, read: 'resolve_prompt', input: { id: built.change.id } }
   },
   'a comment'() {
     const block = createBlock({ type: 'Role', name: 'A', content: '' }).id
@@ -149,15 +151,31 @@ for (const [what, prepare] of Object.entries(CASES)) {
       assert.equal((await use(write, next)).isError, undefined)
     }
 
-    // An AI app that is started again goes on with the texts that it had before.
+    // An AI app that is started again goes on with the texts that it had before: with those of AI apps …
+    assert.equal((await openTools()(write, change)).isError, undefined)
+    // … and not with one that a person has written since, whoever has sorted it after that.
     person()
-    const useAgain = openTools()
-    const isRefused = what !== 'the name of a folder'
-    assert.equal((await useAgain(write, change)).isError === true, isRefused)
-    await useAgain(read, input)
-    assert.equal((await useAgain(write, change)).isError, undefined)
+    const { id } = change as { id: string }
+    const itemType = getPrompt(id) ? 'prompt' : getBlock(id) && 'block'
+    if (itemType) await openTools()('add_tags', { itemType, id, tags: ['new'] })
+    const again = openTools()
+    const { isError, text } = await again(write, change)
+    if (what === 'the name of a folder') assert.equal(isError, undefined)
+    else assert.match(text, /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again/)
+    await again(read, input)
+    assert.equal((await again(write, change)).isError, undefined)
   })
 }
+
+test('an AI app that is started again may fill what is empty, and replace no text by code', async (t) => {
+  await openTestApi(t)
+  const { id } = createPrompt({ ...written, staticText: '' })
+  assert.equal((await openTools()('update_prompt', { id, staticText: 'Old' })).isError, undefined)
+  updatePrompt(id, { staticText: 'By hand' })
+  const change = { ...written, id, code: code({ name: 'A', type: 'Role', content: 'Short' }) }
+  const { text } = await openTools()('update_prompt_from_code', change)
+  assert.match(text, /changed this meanwhile(.|\n)*By hand/)
+})
 
 test('an AI app’s own saves of a Skill don’t stop its next ones, in whichever form', async (t) => {
   await openTestApi(t)

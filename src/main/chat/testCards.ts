@@ -222,8 +222,13 @@ export async function untoldChanges(
   const given = new GivenItems()
   for (const item of [...getAllNotes('block'), ...getAllExpectedOutputs('block')]) given.note(item)
   const call = given.begin(tool, input, chatRequest)
+  const describe = async () => {
+    const card = await describeChange(tool, input, call)
+    await call.tryOut()
+    return card
+  }
   // Nobody is asked about what is refused.
-  const card = await describeChange(tool, input, call).catch((error) => {
+  const card = await describe().catch((error) => {
     if (error instanceof LibraryToolError) return null
     throw error
   })

@@ -5,10 +5,9 @@ import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { referencesIn } from '../../text/blocksCode.ts'
-import { CardReader } from '../cards/CardReader.ts'
 import { argumentsOf } from '../words/arguments.ts'
-import { kindOfTarget } from '../words/toolInfo.ts'
 import { assertNothingElse, noteOnOthers, ownFields } from './otherFields.ts'
+import { replacesPersonsText } from './personsText.ts'
 import { noteOnUnfilled } from './promptOutput.ts'
 import {
   type ApiRequest,
@@ -197,11 +196,7 @@ export class ToolCall {
       await this.#readOwnBlocks(body, answer, [])
       return answer
     }
-    await this.#assertReadHere(kindOfTarget(this.#tool.name, argumentsOf(this.#input)), id, body)
-    for (const { id, ...words } of referencesIn(body.code)) {
-      await this.#assertReadHere('block', id, words)
-    }
-    const began = this.#began(id, body)
+    const began = await this.#began(path, body)
     const sent = began ? { ...init, body: JSON.stringify({ ...body, began }) } : init
     const isKnownSkill = path.startsWith('/skills') && (await this.#isAsTold(id, skillPaths(id)))
     const knownBlocks: string[] = []
@@ -242,13 +237,18 @@ export class ToolCall {
    */
   async #readOwnBlocks(body: unknown, answer: unknown, known: readonly string[]) {
     const { code } = argumentsOf(body)
-    const { blockRefs } = argumentsOf(answer)
-    if (typeof code !== 'string' || !Array.isArray(blockRefs)) return
+    if (typeof code !== 'string') return
     const named = new Set(referencesIn(code).map(({ id }) => id))
-    for (const id of textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId))) {
-      if (named.has(id) && !known.includes(id)) continue
-      this.#told.push(await this.#send(itemPath('block', id)).catch(() => null))
-    }
+    await this.#readBlocks(answer, (id) => !named.has(id) || known.includes(id))
+  }
+
+  async #readBlocks(prompt: unknown, isTold = (_id: string) => true) {
+    const { blockRefs } = argumentsOf(prompt)
+    if (!Array.isArray(blockRefs)) return
+    const ids = new Set(textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId)))
+    const told = [...ids].filter(isTold)
+    const blocks = told.map((id) => this.#send(itemPath('block', id)).catch(() => null))
+    this.#told.push(...(await Promise.all(blocks)))
   }
 
   async run(bytes?: ByteRequest): Promise<ToolResult> {
@@ -259,11 +259,14 @@ export class ToolCall {
       return tool.run(ownFields(tool, input), ...means)
     }
     const result = await runLibraryTool({ ...tool, run }, this.#input, this.request, bytes)
+    const answer = parseJson(result.text)
+    const { text, skillMd } = argumentsOf(answer)
+    // The text of a prompt has the words of its blocks.
+    if (isReading && (text ?? skillMd)) await this.#readBlocks([...this.#read.values()][0])
     for (const item of this.#told) this.#given.note(item)
     if (result.isError) return result
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
     if (isReading) for (const item of this.#read.values()) this.#given.note(withWholeContent(item))
-    const answer = parseJson(result.text)
     for (const item of itemsIn(answer)) this.#given.note(withWholeContent(item))
     const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(answer)
     return note ? { ...result, note: [result.note ?? [], note].flat().join('\n') } : result
@@ -276,20 +279,6 @@ export class ToolCall {
     const overtaken = ['content', 'value'].filter(isOvertaken).map((field) => [field, now[field]])
     if (overtaken.length === 0) return
     throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(overtaken)))
-  }
-
-  /**
-   * An AI app that was started again goes on with texts that it has read before, and nobody knows which. Where a
-   * person wrote last, it has to read that first.
-   */
-  async #assertReadHere(kind: string, id: string, sent: Fields) {
-    const texts = TEXTS.filter((field) => sent[field] !== undefined)
-    if (this.#hasCard || this.#known.get(id) || texts.length === 0) return
-    const now = await new CardReader(this.#send).item(kind, id)
-    // Variables and comments don't say who changed them last.
-    if (!now || now.updatedViaAiApp || texts.every((field) => sent[field] === now[field])) return
-    const written = Object.entries(now).filter(([field]) => TEXTS.includes(field))
-    throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(written)))
   }
 
   #noteRead(item: Fields) {
@@ -306,23 +295,30 @@ export class ToolCall {
     return move ? { ...item, libraryId: move.libraryId } : item
   }
 
-  #began(id: string, body: Fields): Fields | null {
-    const began = (id: string) => {
-      const item = this.#known.get(id) ?? this.#read.get(id)
-      return item && this.#whereMoved(item)
-    }
-    const item = began(id)
+  async #began(path: string, body: Fields): Promise<Fields | null> {
+    const item = await this.#beganFrom(path, body)
     if (body.skillMd !== undefined && item?.skillMd !== undefined) {
       // The same words stand in the fields of the prompt, as they may have been at another time.
       const { skillMd, files, libraryId } = item
       return { skillMd, files, libraryId }
     }
-    const blocks = referencesIn(body.code).flatMap(({ id }) => {
-      const block = began(id)
-      return block ? [[id, block]] : []
-    })
-    if (blocks.length === 0) return item ?? null
-    return { ...item, blocks: Object.fromEntries(blocks) }
+    const blocks: Record<string, Fields> = {}
+    for (const { id, ...words } of referencesIn(body.code)) {
+      const block = await this.#beganFrom(itemPath('block', id), words)
+      if (block) blocks[id] = block
+    }
+    return Object.keys(blocks).length === 0 ? item : { ...item, blocks }
+  }
+
+  async #beganFrom(path: string, sent: Fields): Promise<Fields | null> {
+    const id = idIn(path.replace(/\/from-code$/, '')) ?? ''
+    const known = this.#known.get(id)
+    const isTextTold = TEXTS.some((field) => known && field in known)
+    if (!this.#hasCard && !isTextTold && (await replacesPersonsText(path, sent, this.#send))) {
+      return { ...known, ...UNREAD }
+    }
+    const item = known ?? this.#read.get(id)
+    return item ? this.#whereMoved(item) : null
   }
 }
 
@@ -348,8 +344,11 @@ function idIn(path: string): string | null {
   return id === undefined ? null : decodeURIComponent(id)
 }
 
-/** Where the text of an item stands. */
-const TEXTS = ['content', 'staticText', 'skillMd', 'value']
+/** Where the text of an item stands; whoever was told a prompt knows whether it has one. */
+const TEXTS = ['content', 'staticText', 'value']
+
+/** To have begun from an empty text: whatever is there has come since, and is to be read first. */
+const UNREAD = { content: '', value: '', saveMode: '', description: '', skill: '', files: '' }
 
 /** What is written in a Skill, or in a prompt's own block. */
 const WRITTEN = [
