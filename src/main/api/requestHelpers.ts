@@ -51,9 +51,9 @@ export function newsParam({ query: { news } }: Asked): string | null {
   return typeof news === 'string' && currentClient() === 'renderer' ? news : null
 }
 
-/** The ids by which the window asks for items, whatever their state; null when it asks for a list. */
+/** The ids by which the window or a tool asks for items, whatever their state; null when it asks for a list. */
 export function idsParam({ query: { ids } }: Asked): string[] | null {
-  if (ids === undefined || currentClient() !== 'renderer') return null
+  if (ids === undefined || currentClient() === 'extension') return null
   const wanted = [ids].flat().map(String)
   if (wanted.length > MAX_READ_AT_ONCE) {
     throw new HttpError(400, `ids: up to ${MAX_READ_AT_ONCE} at once`)

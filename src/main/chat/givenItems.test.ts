@@ -79,6 +79,13 @@ const CASES: Record<string, () => Case> = {
     const change = { id, staticText: 'Short' }
     return { read: 'resolve_prompt', input: { id }, write: 'update_prompt', change, person }
   },
+  'a prompt of which the versions were read'() {
+    const { id } = createPrompt({ ...written, staticText: 'Old' })
+    const person = () => updatePrompt(id, { staticText: 'By hand' })
+    const input = { entityType: 'prompt', entityId: id }
+    const change = { id, staticText: 'Short' }
+    return { read: 'list_versions', input, write: 'update_prompt', change, person }
+  },
   'a SKILL.md'() {
     const skill = { kind: 'skill', description: 'Plans', skill: { name: 'trip' } } as const
     const { id } = createPrompt({ ...written, ...skill, staticText: '# Trip\n\nOld' })

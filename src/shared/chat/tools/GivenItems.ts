@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
+import { MAX_READ_AT_ONCE } from '../../libraries.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { pathSegment } from '../../schemas/ids.ts'
@@ -245,10 +246,11 @@ export class ToolCall {
   async #readBlocks(prompt: unknown, isTold = (_id: string) => true) {
     const { blockRefs } = argumentsOf(prompt)
     if (!Array.isArray(blockRefs)) return
-    const ids = new Set(textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId)))
-    const told = [...ids].filter(isTold)
-    const blocks = told.map((id) => this.#send(itemPath('block', id)).catch(() => null))
-    this.#told.push(...(await Promise.all(blocks)))
+    const ids = textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId)).filter(isTold)
+    if (ids.length === 0) return
+    const query = ids.slice(0, MAX_READ_AT_ONCE).map((id) => `ids=${encodeURIComponent(id)}`)
+    const blocks = await this.#send(`/blocks?${query.join('&')}`).catch(() => null)
+    this.#told.push(...itemsIn(blocks))
   }
 
   async run(bytes?: ByteRequest): Promise<ToolResult> {
@@ -262,12 +264,13 @@ export class ToolCall {
     const answer = parseJson(result.text)
     const { text, skillMd } = argumentsOf(answer)
     // The text of a prompt has the words of its blocks.
-    if (isReading && (text ?? skillMd)) await this.#readBlocks([...this.#read.values()][0])
+    if (isReading && (text ?? skillMd)) await this.#readBlocks(this.#read.values().next().value)
     for (const item of this.#told) this.#given.note(item)
     if (result.isError) return result
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
     if (isReading) for (const item of this.#read.values()) this.#given.note(withWholeContent(item))
     for (const item of itemsIn(answer)) this.#given.note(withWholeContent(item))
+    this.#given.note(presentVersion(answer))
     const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(answer)
     return note ? { ...result, note: [result.note ?? [], note].flat().join('\n') } : result
   }
@@ -378,6 +381,13 @@ function itemsIn(answer: unknown): Fields[] {
   const { results } = argumentsOf(answer)
   const items = Array.isArray(answer) ? answer : Array.isArray(results) ? results : [answer]
   return items.filter((item) => isPlainObject(item) && typeof item.id === 'string')
+}
+
+/** The first of an item's versions is what it shows. */
+function presentVersion(answer: unknown): Fields {
+  const [version = {}] = itemsIn(answer)
+  const { blockId, promptId, content, saveMode, staticText, blockRefs } = version
+  return { id: blockId ?? promptId, content, saveMode, staticText, blockRefs }
 }
 
 function idsIn(input: unknown): string[] {
