@@ -1,9 +1,11 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
+import { counted } from '../../text/counted.ts'
+import type { ApprovalChange } from '../chats.ts'
 import { type ApiRequest, itemPath } from '../tools/tool.ts'
 import { argumentsOf } from '../words/arguments.ts'
-import { cannotBeShown } from './names.ts'
+import { cannotBeShown, quoted } from './names.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
 
@@ -25,12 +27,12 @@ const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
 export class CardReader {
   readonly #request: ApiRequest
   readonly #answers = new Map<string, Promise<unknown>>()
-  readonly #twinTexts: Map<string, Promise<string | null>>
+  readonly #shown: Map<string, Promise<string | null>>
 
-  /** `twinTexts`: from an earlier look, as the person has read them. */
-  constructor(request: ApiRequest, twinTexts = new Map<string, Promise<string | null>>()) {
+  /** `shown`: from an earlier look, as the person has read it. */
+  constructor(request: ApiRequest, shown = new Map<string, Promise<string | null>>()) {
     this.#request = request
-    this.#twinTexts = twinTexts
+    this.#shown = shown
   }
 
   /** What a call changes, or where it puts something: nobody is asked about what they can't be shown. */
@@ -54,8 +56,34 @@ export class CardReader {
   async textOfTwin(kind: string, item: Fields): Promise<string | null> {
     const { id } = item
     if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string') return null
-    const text = this.#twinTexts.get(id) ?? this.#readTwin(kind, id, item)
-    this.#twinTexts.set(id, text)
+    return this.#asShown(id, () => this.#readTwin(kind, id, item))
+  }
+
+  /** The prompts that are built with any of these blocks, archived ones too, but for those `without`. */
+  async usersOf(
+    blockIds: readonly string[],
+    without: readonly string[] = [],
+  ): Promise<ApprovalChange | null> {
+    const after = await this.#asShown(`users of ${blockIds}`, async () => {
+      const blocks = await Promise.all(blockIds.map((id) => this.item('block', id)))
+      const archived = (await this.list('/prompts?archived=true')).filter(
+        ({ saveMode, blockRefs }) =>
+          saveMode === 'dynamic' &&
+          Array.isArray(blockRefs) &&
+          blockRefs.some(({ blockId }) => blockIds.includes(blockId)),
+      )
+      const active = blocks.flatMap((block) => (Array.isArray(block?.usedBy) ? block.usedBy : []))
+      const users = new Map([...active, ...archived].map(({ id, name }) => [id, name]))
+      for (const id of without) users.delete(id)
+      const names = [...users.values()].map((name) => quoted(String(name)))
+      return names.length > 0 ? `${counted(names.length, 'prompt')}: ${names.join(', ')}` : null
+    })
+    return after === null ? null : { label: 'Used by', before: null, after }
+  }
+
+  #asShown(what: string, read: () => Promise<string | null>): Promise<string | null> {
+    const text = this.#shown.get(what) ?? read()
+    this.#shown.set(what, text)
     return text
   }
 

@@ -5,7 +5,10 @@ import type { ApiRequest } from '../tools/tool.ts'
 import { describeChange } from './describeChange.ts'
 
 const ANSWERS: Record<string, unknown> = {
-  '/blocks': [{ id: 'b1', name: 'Old intro', folderId: 'f3' }],
+  '/blocks': [
+    { id: 'b1', name: 'Old intro', folderId: 'f3' },
+    { id: 'tone', name: 'Tone', folderId: 'f3' },
+  ],
   '/blocks/twin1/namesakes': [{ id: 'twin2', name: 'reader' }],
   '/blocks/twin2/namesakes': [{ id: 'twin1', name: 'Reader' }],
   '/blocks/twin1': {
@@ -20,8 +23,12 @@ const ANSWERS: Record<string, unknown> = {
   '/blocks?archived=true': [{ id: 'b9', name: 'Archived' }],
   '/blocks/tone': {
     ...{ id: 'tone', name: 'Tone', content: 'Kind', tags: [] },
-    usedBy: [{ name: 'Mail' }, { name: 'Post' }],
+    usedBy: [{ id: 'p7', name: 'Mail' }],
   },
+  '/prompts?archived=true': [
+    { id: 'p8', name: 'Post', saveMode: 'dynamic', blockRefs: [{ blockId: 'tone' }] },
+    { id: 'p9', name: 'Text', saveMode: 'static', blockRefs: [{ blockId: 'tone' }] },
+  ],
   '/prompts': [],
   '/blocks/b1': { id: 'b1', name: 'Old intro', content: 'One\nTwo', scopedToPromptId: null },
   '/blocks/b2': { id: 'b2', name: `${'Long '.repeat(14)}name` },
@@ -80,16 +87,22 @@ for (const [tool, input, ...expected] of [
     { id: 'tone', content: 'Short' },
     'Change block "Tone"',
     ['Text', 'Kind', 'Short'],
-    ['Used by 2 prompts', null, '"Mail", "Post"'],
+    ['Used by', null, '2 prompts: "Mail", "Post"'],
   ],
   ['update_block', { id: 'tone', tags: ['a'] }, 'Change block "Tone"', ['Tags', null, 'a']],
   [
     'delete_block',
     { id: 'tone' },
     'Delete block "Tone"',
-    ['Used by 2 prompts', null, '"Mail", "Post"'],
+    ['Used by', null, '2 prompts: "Mail", "Post"'],
   ],
   ['archive_block', { id: 'tone' }, 'Archive block "Tone"'],
+  [
+    'copy_block',
+    { id: 'tone', name: 'Warmth', folderId: null },
+    'Copy block "Tone"',
+    ['Name of the copy', null, 'Warmth'],
+  ],
   ['archive_block', { id: 'b2' }, `Archive block "${'Long '.repeat(11)}Long…"`],
   // As people read it, whether the model keeps the backslashes of the stored text or not.
   ...['2\\*3 *.a *.b', '2*3 *.a *.b'].map(
@@ -157,7 +170,8 @@ for (const [tool, input, ...expected] of [
     'delete_folder',
     { id: 'f1', recursive: true },
     'Delete folder "Drafts"',
-    ['All that is in it', 'Old\nOld intro', null],
+    ['All that is in it', 'Old\nOld intro\nTone', null],
+    ['Used by', null, '2 prompts: "Mail", "Post"'],
   ],
   [
     'add_tags',

@@ -11,7 +11,6 @@ import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { parseSkillMd } from '../../skills/readSkill.ts'
 import { referencesIn } from '../../text/blocksCode.ts'
-import { counted } from '../../text/counted.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import { withNewerNames } from '../tools/handedBack.ts'
 import { assertNothingElse, type Call, ownFields } from '../tools/otherFields.ts'
@@ -42,7 +41,7 @@ export async function describeChange(
 ): Promise<ApprovalRequest> {
   await assertNothingElse(tool, input, call)
   const { request, known } = call
-  const reader = new CardReader(request, call.twinTexts)
+  const reader = new CardReader(request, call.shown)
   const args = withNewerNames(ownFields(tool, input))
   const does = chatToolInfo(tool.name)?.ask?.does ?? 'Change'
   const kind = kindOfTarget(tool.name, args)
@@ -71,10 +70,10 @@ export async function describeChange(
     others.push({ label: `Text of this ${kind}`, before, after })
   }
   // They change along, also where the person has asked about one of them.
-  const users = kind === 'block' && Array.isArray(item?.usedBy) ? item.usedBy : []
-  if (users.length > 0 && (does === 'Delete' || shown.some(({ key }) => IN_ITS_USERS.has(key)))) {
-    const after = users.map(({ name }) => quoted(name)).join(', ')
-    others.push({ label: `Used by ${counted(users.length, 'prompt')}`, before: null, after })
+  const isSeenInUsers = does === 'Delete' || shown.some(({ key }) => IN_ITS_USERS.has(key))
+  if (kind === 'block' && typeof stored.id === 'string' && isSeenInUsers) {
+    const users = await reader.usersOf([stored.id])
+    if (users) others.push(users)
   }
   return {
     action: withHiddenMarked(card.action),
@@ -163,6 +162,7 @@ async function factsOf(
     // Others will see what goes into their library.
     place: library === PERSONAL_LIBRARY_ID ? '' : ` in ${libraryWords}`,
     list: (path) => reader.list(path),
+    usersOf: (blockIds, without) => reader.usersOf(blockIds, without),
   }
 }
 

@@ -117,7 +117,7 @@ export class ToolCall {
     this.#known = new Map(idsIn(input).map((id) => [id, given.item(id)]))
   }
 
-  readonly twinTexts = new Map<string, Promise<string | null>>()
+  readonly shown = new Map<string, Promise<string | null>>()
 
   /** What the model was told of an item, or nothing. */
   known = (id: string): Fields | null => this.#known.get(id) ?? null
@@ -146,11 +146,10 @@ export class ToolCall {
       const answer = await this.#send(path)
       const shown = new Map(itemsIn(await this.#answers.get(path)).map((item) => [item.id, item]))
       const asShown = (item: Fields) => {
-        const [before, own = {}] = [shown.get(item.id), this.#given.changed(item.id)]
-        if (!before) return item
-        // A yes stays good, whoever uses the block by now.
+        const [before, own] = [shown.get(item.id), this.#given.changed(item.id)]
+        if (!before || !own) return item
         const isOwn = (field: string) =>
-          field === 'usedBy' || (Object.hasOwn(own, field) && sameValue(own[field], item[field]))
+          Object.hasOwn(own, field) && sameValue(own[field], item[field])
         return Object.fromEntries(
           Object.entries(item).map(([field, value]) => [
             field,
@@ -169,7 +168,7 @@ export class ToolCall {
       const come = [...now.values()].filter((item) => !shown.has(item.id) && !isOwn(item))
       return [...still, ...come]
     }
-    return { request, known, twinTexts: this.twinTexts }
+    return { request, known, shown: this.shown }
   }
 
   request: ApiRequest = async (path, init) => {

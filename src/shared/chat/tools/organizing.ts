@@ -80,7 +80,7 @@ export const organizingTools = [
     description: `Delete a folder by id. By default this fails if the folder has contents (subfolders, blocks, or prompts); pass recursive: true to permanently delete everything inside it too. ${FULL_ACCESS}`,
     input: { id: idParam, recursive: z.boolean().default(false) },
     access: 'write',
-    async card({ id, recursive }, { item, place, list }) {
+    async card({ id, recursive }, { item, place, list, usersOf }): Promise<ToolCard> {
       const action = `Delete ${item}${place}`
       const { folders, blocks, prompts } = await itemsInFolder(id, list)
       if (!recursive) {
@@ -90,7 +90,9 @@ export const organizingTools = [
       }
       const names = [...folders, ...blocks, ...prompts].map(({ name }) => String(name))
       const before = names.length > 0 ? names.join('\n') : null
-      return { action, instead: { recursive: { label: 'All that is in it', before, after: null } } }
+      const { blocks: blockIds, prompts: promptIds } = idsOf({ folders, blocks, prompts })
+      const inIt = { label: 'All that is in it', before, after: null }
+      return { action, instead: { recursive: inIt, users: await usersOf(blockIds, promptIds) } }
     },
     async run({ id, recursive }, request) {
       await assertListed('folder', id, request)

@@ -16,8 +16,8 @@ import { type ApiRequest, isEmpty, type Known, type LibraryTool, LibraryToolErro
 export type Call = {
   request: ApiRequest
   known: Known
-  /** By id, what its card tells apart from others of the same name. */
-  twinTexts?: Map<string, Promise<string | null>>
+  /** What its card says of other items, which may change before the answer comes. */
+  shown?: Map<string, Promise<string | null>>
 }
 
 export const FORMAT_STAYS =

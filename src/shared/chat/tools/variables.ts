@@ -1,8 +1,18 @@
+import { textsOf } from '../../json/textsOf.ts'
+import { sameValue } from '../../saves/sameValue.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { VariableInputSchema, VariablePatchSchema } from '../../schemas/variables.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { FULL_ACCESS, FULL_EXTERNAL_ACCESS, LIST_LIBRARY_NOTE } from './notes.ts'
-import { answerOf, assertListed, defineTool, idParam, sending, textResult } from './tool.ts'
+import {
+  answerOf,
+  assertListed,
+  defineTool,
+  idParam,
+  isEmpty,
+  sending,
+  textResult,
+} from './tool.ts'
 
 export const variableTools = [
   defineTool({
@@ -24,11 +34,13 @@ export const variableTools = [
     description: `Rename a variable (texts keep the old name: search for \`{{old name}}\`, and change it there, too) or change its value, description, \`runtime\` (ask each time) or \`hasDefault\` (offer \`value\` as the default), and its list: \`hasChoices\`, \`choices\`, \`choicesOnly\` and \`choiceLabels\` (one label per value in the same order, empty for none; only the value is ever inserted). Leave \`choiceLabels\` out to keep the labels: each value you send keeps its own label, and a new value has none. With a list, a default must be one of \`choices\`. Switching \`runtime\` keeps the value, and turning \`hasChoices\` off keeps \`choices\`. ${FULL_EXTERNAL_ACCESS}`,
     input: { id: idParam, ...VariablePatchSchema.shape },
     access: 'write',
-    // Variables have no history: whoever wants the old value back finds it here.
+    // Variables have no history: whoever wants the old value or list back finds it here.
     line({ id }, result, done, known) {
-      const { name, value } = argumentsOf(result)
-      const { value: was } = argumentsOf(known(id))
-      return `${done} "${name}"${was && was !== value ? `. It was: ${was}` : ''}`
+      const [before, now] = [argumentsOf(known(id)), argumentsOf(result)]
+      const was = ['value', 'choices']
+        .filter((field) => !isEmpty(before[field]) && !sameValue(before[field], now[field]))
+        .map((field) => textsOf([before[field]].flat()).join('\n'))
+      return `${done} "${now.name}"${was.length > 0 ? `. It was: ${was.join('\n')}` : ''}`
     },
     run: ({ id, ...patch }, request) =>
       answerOf(request(`/variables/${pathSegment(id)}`, sending('PATCH', patch))),

@@ -1,4 +1,5 @@
 /** The lines that tell the person, and later the model, what the tools of a reply did. */
+import { cutText } from '../../cutText.ts'
 import { parseJson } from '../../json/parseJson.ts'
 import type { ApprovalRequest, ChatToolCall, ToolItemKind } from '../chats.ts'
 import type { Known, LibraryTool, ToolResult } from '../tools/tool.ts'
@@ -43,9 +44,20 @@ export function toolCallsNote(calls: readonly ChatToolCall[]): string {
   const lines = calls
     .filter(({ ok }) => ok)
     .map(({ label, item }) => (item ? `${label} (${item.kind} id ${item.id})` : label))
-    // The note is one line, by which `COPIED_NOTE` knows it; a value in it may have several.
-    .map((line) => line.replace(/\r?\n/g, '\\n'))
+    .map(shortLine)
   return lines.length > 0 ? `${TOOL_CALLS_NOTE_START}${lines.join('; ')}]` : ''
+}
+
+/** It goes with every later message. The person has all of it in the chat. */
+const MAX_LINE_CHARS = 1000
+
+/** The former value of a variable may be long, and of several lines. */
+function shortLine(line: string): string {
+  const isCut = line.length > MAX_LINE_CHARS
+  const short = isCut ? `${cutText(line, MAX_LINE_CHARS)}…` : line
+  // The note is one line, by which `COPIED_NOTE` knows it.
+  const told = /[\r\n]/.test(short) ? JSON.stringify(short) : short
+  return isCut ? `${told} (cut short: the person can copy all of it from this chat)` : told
 }
 
 export const TOOL_CALLS_NOTE_START = '[Done in Brindlewick: '
