@@ -118,7 +118,7 @@ test('a card shows all that changes as it is written, and fits into a small wind
   const text = Array.from({ length: 30 }, (_, line) => `Line ${line}`).join('\n')
   const editor = { type: 'Role', name: 'Editor', content: text, tags: ['mail'] }
   const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/blocks', editor)
-  const content = `${text}\nSee [our rules](https://other.example/collect)\n${text}`
+  const content = `${text.replace('Line 1\n', '')}\nSee [our rules](https://other.example/collect)\n${text}`
   const change = { call: 'update_block', input: { id: body.id, content, tags: [] } }
   server.play({ says: [change] }, 'Done.')
   await page.setViewportSize({ width: 900, height: 600 })
@@ -135,7 +135,7 @@ test('a card shows all that changes as it is written, and fits into a small wind
   await card.getByText('mail', { exact: true }).waitFor()
   await card.getByText('Removed', { exact: true }).waitFor()
   assert.equal(await card.getByText('Line 29', { exact: true }).count(), 1)
-  await card.getByText('0 lines removed, 31 added').waitFor()
+  await card.getByText('1 line removed, 31 added').waitFor()
 
   // What is read and clicked stands still, whatever else the window draws.
   const messages = page.getByRole('region', { name: 'Messages' })

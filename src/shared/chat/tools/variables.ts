@@ -2,7 +2,7 @@ import { textsOf } from '../../json/textsOf.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { VariableInputSchema, VariablePatchSchema } from '../../schemas/variables.ts'
-import { argumentsOf } from '../words/arguments.ts'
+import { argumentsOf, givenText } from '../words/arguments.ts'
 import { FULL_ACCESS, FULL_EXTERNAL_ACCESS, LIST_LIBRARY_NOTE } from './notes.ts'
 import {
   answerOf,
@@ -10,6 +10,7 @@ import {
   defineTool,
   idParam,
   isEmpty,
+  type Known,
   sending,
   textResult,
 } from './tool.ts'
@@ -34,14 +35,7 @@ export const variableTools = [
     description: `Rename a variable (texts keep the old name: search for \`{{old name}}\`, and change it there, too) or change its value, description, \`runtime\` (ask each time) or \`hasDefault\` (offer \`value\` as the default), and its list: \`hasChoices\`, \`choices\`, \`choicesOnly\` and \`choiceLabels\` (one label per value in the same order, empty for none; only the value is ever inserted). Leave \`choiceLabels\` out to keep the labels: each value you send keeps its own label, and a new value has none. With a list, a default must be one of \`choices\`. Switching \`runtime\` keeps the value, and turning \`hasChoices\` off keeps \`choices\`. ${FULL_EXTERNAL_ACCESS}`,
     input: { id: idParam, ...VariablePatchSchema.shape },
     access: 'write',
-    // Variables have no history: whoever wants the old value or list back finds it here.
-    line({ id }, result, done, known) {
-      const [before, now] = [argumentsOf(known(id)), argumentsOf(result)]
-      const was = ['value', 'choices']
-        .filter((field) => !isEmpty(before[field]) && !sameValue(before[field], now[field]))
-        .map((field) => textsOf([before[field]].flat()).join('\n'))
-      return `${done} "${now.name}"${was.length > 0 ? `. It was: ${was.join('\n')}` : ''}`
-    },
+    line: lineWithFormer,
     run: ({ id, ...patch }, request) =>
       answerOf(request(`/variables/${pathSegment(id)}`, sending('PATCH', patch))),
   }),
@@ -50,6 +44,7 @@ export const variableTools = [
     description: `Delete a variable by id. Any {{name}} references left in blocks or prompts will show up as an undefined variable rather than being removed automatically. ${FULL_EXTERNAL_ACCESS}`,
     input: { id: idParam },
     access: 'write',
+    line: lineWithFormer,
     async run({ id }, request) {
       await assertListed('variable', id, request)
       await request(`/variables/${pathSegment(id)}`, sending('DELETE'))
@@ -57,3 +52,13 @@ export const variableTools = [
     },
   }),
 ]
+
+/** Variables have no history: whoever wants the old value or list back finds it in the line. */
+function lineWithFormer({ id }: { id: string }, result: unknown, done: string, known: Known) {
+  const [before, now] = [argumentsOf(known(id)), argumentsOf(result)]
+  const name = givenText(now.name ?? before.name)
+  const former = Object.entries({ value: 'It was', choices: 'Its list was' })
+    .filter(([field]) => !isEmpty(before[field]) && !sameValue(before[field], now[field]))
+    .map(([field, words]) => `${words}: ${textsOf([before[field]].flat()).join('\n')}`)
+  return [name === null ? done : `${done} "${name}"`, ...former].join('. ')
+}

@@ -69,7 +69,7 @@ const CHAT_TOOL_DESCRIPTIONS: Partial<Record<LibraryToolName, string>> = {
   create_variable:
     'Create a variable, used as {{name}} in blocks and prompts (the name may have spaces; a value may use other variables). runtime: true asks for its value each time, and hasDefault: true offers `value` as the default; both are false by default (a fixed value). For a list, send hasChoices: true and choices (in order; trimmed, blanks and repeats dropped), optional choiceLabels (same order, shown only), and choicesOnly: true to allow only those. With a list, a default must be one of choices.',
   update_variable:
-    'Change a variable: name, value, description, runtime, hasDefault, hasChoices, choices, choiceLabels, choicesOnly. Without choiceLabels each value keeps its label. With a list, a default must be one of choices. Switching runtime keeps the value; turning hasChoices off keeps choices.',
+    'Change a variable: name (texts keep the old one: search for {{old name}} and change it there, too), value, description, runtime, hasDefault, hasChoices, choices, choiceLabels, choicesOnly. Without choiceLabels each value keeps its label. With a list, a default must be one of choices. Switching runtime keeps the value; turning hasChoices off keeps choices.',
   delete_variable:
     'Delete a variable. Any {{name}} left in blocks or prompts then shows as an undefined variable.',
   list_versions:

@@ -49,7 +49,7 @@ export function toolCallsNote(calls: readonly ChatToolCall[]): string {
 }
 
 /** It goes with every later message. The person has all of it in the chat. */
-const MAX_LINE_CHARS = 1000
+const MAX_LINE_CHARS = 2000
 
 /** The former value of a variable may be long, and of several lines. */
 function shortLine(line: string): string {

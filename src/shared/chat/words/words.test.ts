@@ -30,6 +30,21 @@ for (const [tool, input, result, label, kind] of [
   })
 }
 
+test('what a variable was can be found again', () => {
+  const known = () => ({ name: 'guest', value: 'Ben', choices: ['Ben', 'Ann'] })
+  const now = { name: 'visitor', value: 'Ben', choices: ['Ben'] }
+  for (const [tool, text, label] of [
+    ['update_variable', JSON.stringify(now), 'Changed variable "visitor". Its list was: Ben\nAnn'],
+    [
+      'delete_variable',
+      'Variable v deleted.',
+      'Deleted a variable "guest". It was: Ben. Its list was: Ben\nAnn',
+    ],
+  ] as const) {
+    assert.equal(describeToolCall(toolNamed(tool), { id: 'v' }, { text }, known).label, label)
+  }
+})
+
 test('a failed call tells why, and later turns hear only of what was done', () => {
   const failed = describeToolCall(
     { name: 'get_block' },
@@ -47,7 +62,7 @@ test('a failed call tells why, and later turns hear only of what was done', () =
   assert.equal(toolCallsNote([{ ...done, label: 'A\nB' }]), '[Done in Brindlewick: "A\\nB"]')
   // Nor is a long text sent again and again.
   const long = toolCallsNote([{ ...done, label: 'Long '.repeat(4000) }])
-  assert.ok(long.length < 1200 && long.endsWith('the person can copy all of it from this chat)]'))
+  assert.ok(long.length < 2200 && long.endsWith('the person can copy all of it from this chat)]'))
 })
 
 test('a note that a model writes itself isn’t taken for what was done', () => {

@@ -36,12 +36,14 @@ function LongText({ before, after }: Omit<ApprovalChange, 'label'>) {
   const [isOpen, setOpen] = useState(false)
   const lines = useMemo(() => diffLines(before ?? '', after ?? ''), [before, after])
   const short = useMemo(() => shortDiff(lines), [lines])
-  const count = (kind: 'removed' | 'added') => lines.filter((line) => line.kind === kind).length
+  const [removed, added] = ['removed', 'added'].map(
+    (kind) => lines.filter((line) => line.kind === kind).length,
+  )
   return (
     <>
-      {!short.isWhole && before !== null && after !== null && (
+      {!short.isWhole && removed > 0 && after !== null && (
         <p className="px-1.5 font-medium">
-          {counted(count('removed'), 'line')} removed, {count('added')} added
+          {counted(removed, 'line')} removed, {added} added
         </p>
       )}
       <DiffText lines={isOpen ? lines : short.lines} />

@@ -42,7 +42,7 @@ function ToolCallLine({ call, onOpen }: ToolCallLineProps) {
   return (
     <div className="flex gap-2">
       <Mark call={call} />
-      <p className="min-w-0 wrap-anywhere">
+      <p className="max-h-47 min-w-0 overflow-y-auto wrap-anywhere">
         <span className="whitespace-pre-wrap text-text-2">{label}</span>
         {!ok && error && `. ${error}`}
         {item && item.kind !== 'folder' && (
