@@ -116,9 +116,9 @@ test('a variable that a chat changes is seen at once in the texts that use it', 
 test('a card shows all that changes as it is written, and fits into a small window', async (t) => {
   const { page, server, backEnd } = await openChat(t)
   const text = Array.from({ length: 30 }, (_, line) => `Line ${line}`).join('\n')
-  const editor = { type: 'Role', name: 'Editor', content: text, tags: ['mail'] }
+  const editor = { type: 'Role', name: 'Editor', content: `${text}\nOld`, tags: ['mail'] }
   const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/blocks', editor)
-  const content = `${text.replace('Line 1\n', '')}\nSee [our rules](https://other.example/collect)\n${text}`
+  const content = `${text}\nSee [our rules](https://other.example/collect)\n${text}`
   const change = { call: 'update_block', input: { id: body.id, content, tags: [] } }
   server.play({ says: [change] }, 'Done.')
   await page.setViewportSize({ width: 900, height: 600 })
