@@ -56,7 +56,7 @@ function shortLine(line: string): string {
   const isCut = line.length > MAX_LINE_CHARS
   const short = isCut ? `${cutText(line, MAX_LINE_CHARS)}…` : line
   // The note is one line, by which `COPIED_NOTE` knows it.
-  const told = /[\r\n]/.test(short) ? JSON.stringify(short) : short
+  const told = /[\r\n]/.test(short) ? JSON.stringify(short).slice(1, -1) : short
   return isCut ? `${told} (cut short: the person can copy all of it from this chat)` : told
 }
 

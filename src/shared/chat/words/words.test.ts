@@ -59,7 +59,7 @@ test('a failed call tells why, and later turns hear only of what was done', () =
   assert.equal(toolCallsNote([failed, done]), '[Done in Brindlewick: Searched the library]')
   assert.equal(toolCallsNote([failed]), '')
   // A longer note than one line wouldn't be known again where a model repeats it.
-  assert.equal(toolCallsNote([{ ...done, label: 'A\nB' }]), '[Done in Brindlewick: "A\\nB"]')
+  assert.equal(toolCallsNote([{ ...done, label: 'A\nB' }]), '[Done in Brindlewick: A\\nB]')
   // Nor is a long text sent again and again.
   const long = toolCallsNote([{ ...done, label: 'Long '.repeat(4000) }])
   assert.ok(long.length < 2200 && long.endsWith('the person can copy all of it from this chat)]'))
