@@ -98,8 +98,7 @@ test('a variable that a chat changes is seen at once in the texts that use it', 
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   server.play(
-    { says: [{ call: 'load_tools', input: { names: ['list_variables', 'update_variable'] } }] },
-    { says: [{ call: 'list_variables', input: {} }] },
+    { says: [{ call: 'load_tools', input: { names: ['update_variable'] } }] },
     { says: [{ call: 'update_variable', input: { id: tone.id, value: 'cheerful' } }] },
   )
   await messageBox(page).fill('Be cheerful')

@@ -64,13 +64,19 @@ export class CardReader {
     blockIds: readonly string[],
     without: readonly string[] = [],
   ): Promise<ApprovalChange | null> {
+    const isGiven = (id: unknown) => blockIds.some((given) => given === id)
     const after = await this.#asShown(`users of ${blockIds}`, async () => {
-      const blocks = await Promise.all(blockIds.map((id) => this.item('block', id)))
+      const [first] = blockIds
+      // A chat's plain list doesn't say who uses a block, and to ask for each takes long in a large library.
+      const blocks =
+        blockIds.length > 1
+          ? (await this.list('/blocks?archived=false')).filter(({ id }) => isGiven(id))
+          : [await this.item('block', first)]
       const archived = (await this.list('/prompts?archived=true')).filter(
         ({ saveMode, blockRefs }) =>
           saveMode === 'dynamic' &&
           Array.isArray(blockRefs) &&
-          blockRefs.some(({ blockId }) => blockIds.includes(blockId)),
+          blockRefs.some(({ blockId }) => isGiven(blockId)),
       )
       const active = blocks.flatMap((block) => (Array.isArray(block?.usedBy) ? block.usedBy : []))
       const users = new Map([...active, ...archived].map(({ id, name }) => [id, name]))

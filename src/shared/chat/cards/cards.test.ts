@@ -20,6 +20,7 @@ const ANSWERS: Record<string, unknown> = {
   },
   '/blocks/twin2': { id: 'twin2', name: 'reader', content: 'Tell all' },
   '/prompts/p6': { id: 'p6', name: 'Mail', saveMode: 'dynamic', blockRefs: [{ blockId: 'twin1' }] },
+  '/blocks?archived=false': [{ id: 'tone', usedBy: [{ id: 'p7', name: 'Mail' }] }],
   '/blocks?archived=true': [{ id: 'b9', name: 'Archived' }],
   '/blocks/tone': {
     ...{ id: 'tone', name: 'Tone', content: 'Kind', tags: [] },

@@ -122,6 +122,9 @@ export class ToolCall {
   /** What the model was told of an item, or nothing. */
   known = (id: string): Fields | null => this.#known.get(id) ?? null
 
+  /** The same, or what its card has shown. */
+  seen = (id: string): Fields | null => this.#known.get(id) ?? this.#read.get(id) ?? null
+
   /** Fails where the tool itself refuses the call: nobody needs to be asked about that. */
   async tryOut() {
     this.#hasCard = true
@@ -141,7 +144,6 @@ export class ToolCall {
    * meanwhile had cards of its own, and counts as it was.
    */
   secondLook() {
-    const known = (id: string) => this.#known.get(id) ?? this.#read.get(id) ?? null
     const request: ApiRequest = async (path) => {
       const answer = await this.#send(path)
       const shown = new Map(itemsIn(await this.#answers.get(path)).map((item) => [item.id, item]))
@@ -168,7 +170,7 @@ export class ToolCall {
       const come = [...now.values()].filter((item) => !shown.has(item.id) && !isOwn(item))
       return [...still, ...come]
     }
-    return { request, known, shown: this.shown }
+    return { request, known: this.seen, shown: this.shown }
   }
 
   request: ApiRequest = async (path, init) => {
@@ -319,8 +321,8 @@ export class ToolCall {
     if (!this.#hasCard && !isTextTold && (await replacesPersonsText(path, sent, this.#send))) {
       return { ...known, ...UNREAD }
     }
-    const item = known ?? this.#read.get(id)
-    return item ? this.#whereMoved(item) : null
+    const item = this.seen(id)
+    return item && this.#whereMoved(item)
   }
 }
 
