@@ -71,3 +71,27 @@ test('one request changes many items, and names those that it is refused', async
     ['CROSS_LIBRARY_REF'],
   )
 })
+
+test('what was deleted by one request comes back with each prompt that uses it, or all at once', async (t) => {
+  const { call } = await openTestApi(t)
+  const create = async (path: string, body: object) =>
+    (await call<{ id: string }>('renderer', `POST ${path}`, body)).body.id
+  const change = async (items: readonly object[], type: 'delete' | 'undelete') =>
+    (await call<ItemsChangeResult>('renderer', 'POST /items/change', { items, change: { type } }))
+      .body.failed
+  const blocks: object[] = []
+  const prompts: object[] = []
+  for (let count = 0; count < 40; count += 1) {
+    const blockId = await create('/blocks', { type: 'Task', name: 'Costs', content: 'Low' })
+    const blockRefs = [{ blockId, includeName: false, includeType: false }]
+    blocks.push({ entityType: 'block', id: blockId })
+    prompts.push({ entityType: 'prompt', id: await create('/prompts', { ...PROMPT, blockRefs }) })
+  }
+  const live = async () => (await call<ListedBlock[]>('renderer', 'GET /blocks')).body.length
+  assert.deepEqual(await change([...blocks, ...prompts], 'delete'), [])
+  assert.deepEqual(await change([prompts[0]!], 'undelete'), [])
+  assert.equal(await live(), 1)
+  // Those that have come back with their prompts by then aren't missed.
+  assert.deepEqual(await change([...prompts, ...blocks], 'undelete'), [])
+  assert.equal(await live(), 40)
+})

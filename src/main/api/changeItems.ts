@@ -53,12 +53,13 @@ const SLICE_MS = 10
 export async function changeItems({ items, change }: ItemsChangeInput): Promise<ItemsChangeResult> {
   const failed: ItemsChangeResult['failed'] = []
   const letOthersIn = inSlicesOf(SLICE_MS)
+  const now = new Date().toISOString()
   for (const group of inGroups(items, change)) {
     await letOthersIn()
     try {
       withTransaction(getDb(), () => {
         const together = group.map(({ id }) => id)
-        for (const item of group) changeItem(item, change, together)
+        for (const item of group) changeItem(item, change, { together, now })
       })
     } catch (error) {
       if (!(error instanceof AppError)) console.error(error)
@@ -95,7 +96,7 @@ function inGroups(items: readonly ChosenItem[], change: ItemsChange): ChosenItem
 function changeItem(
   { entityType: type, id, libraryId: seenIn }: ChosenItem,
   change: ItemsChange,
-  together: readonly string[],
+  { together, now }: { together: readonly string[]; now: string },
 ) {
   const { get, update, setArchived, remove, moveTo } = OPERATIONS[type]
   if (change.type === 'undelete') {
@@ -112,7 +113,7 @@ function changeItem(
     if (change.onlyArchived && get(id, libraryId)?.archivedAt === null) {
       throw new HttpError(409, 'This was restored meanwhile, so it stays.', RESTORED_MEANWHILE)
     }
-    remove(id, libraryId)
+    remove(id, libraryId, now)
     return
   }
   const libraryId = requireLibraryOf(type, id, NOT_FOUND[type])

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { EntityType } from '../../shared/items.ts'
+import type { PromptInput } from '../../shared/schemas/prompts.ts'
 import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { MANY_ITEMS } from '../storage/longTransaction.ts'
@@ -10,6 +11,7 @@ import { withTransaction } from '../storage/transactions.ts'
 import { createBlock, deleteBlock, getBlock } from './blocks/blocks.ts'
 import { deleteFolder } from './deleteFolder.ts'
 import { createFolder } from './folders.ts'
+import { moveBlock } from './moves.ts'
 import { createNote } from './notes.ts'
 import { createPrompt, deletePrompt, getPrompt } from './prompts/prompts.ts'
 import {
@@ -68,19 +70,32 @@ test('a prompt comes back with the blocks that were deleted with it', (t) => {
   assert.equal(restoreDeletedItem('prompt', id), null)
 })
 
-test('what went with the same folder comes back with whoever uses it', async (t) => {
-  openTestLibrary(t)
-  const folderId = createFolder({ name: 'Work', parentId: null }).id
-  const [used, other] = [1, 2].map(() => createBlock({ ...intro, folderId }).id)
-  const create = (name: string, parts: object) =>
-    createPrompt({ name, description: '', tags: [], saveMode: 'dynamic', folderId, ...parts }).id
-  const blockRefs = [{ blockId: used!, includeName: false, includeType: false }]
-  const step = create('Greeting', { blockRefs })
-  const set = create('Morning', { format: 'set', promptIds: [step] })
-  await deleteFolder(folderId, { recursive: true })
-  restoreDeletedItem('prompt', set)
-  assert.deepEqual([getPrompt(step)?.name, getBlock(used!)?.name], ['Greeting', 'Hello'])
-  assert.deepEqual(listed(), [['block', other]])
+test('a prompt brings back what it is made of and went with it, but for what is elsewhere by now', async (t) => {
+  openAt(t, 0)
+  const team = createLibrary({ name: 'Team' }).id
+  const folderId = createFolder({ name: 'Work', parentId: null }, team).id
+  const [used, moved] = ['Used', 'Moved', 'Other'].map(
+    (name) => createBlock({ ...intro, name, folderId }, team).id,
+  )
+  const create = (name: string, parts: Partial<PromptInput>) =>
+    createPrompt({ name, description: '', tags: [], saveMode: 'static', folderId, ...parts }, team)
+      .id
+  const made = (name: string, blockId: string) => {
+    const blockRefs = [{ blockId, includeName: false, includeType: false }]
+    return create(name, { saveMode: 'dynamic', blockRefs })
+  }
+  const steps = [made('Greeting', used!), made('Left', moved!)]
+  const document = create('Terms', { format: 'markdown', staticText: 'Terms' })
+  const files = [{ path: 'terms.md', documentId: document }]
+  const skill = create('Skill', { kind: 'skill', staticText: 'Read them', files })
+  const set = create('Morning', { saveMode: 'dynamic', format: 'set', promptIds: steps })
+  await deleteFolder(folderId, { recursive: true }, team)
+  restoreDeletedItem('block', moved!)
+  moveBlock(moved!, 'local', null)
+
+  for (const id of [set, skill]) restoreDeletedItem('prompt', id)
+  const left = getRecentlyDeleted(team).map(({ name }) => name)
+  assert.deepEqual(left.toSorted(), ['Left', 'Other'])
 })
 
 test('a block comes back into its folder, or to the top when that is gone', async (t) => {

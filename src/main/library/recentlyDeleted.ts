@@ -9,6 +9,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import {
   type Block,
+  type BlockRef,
   type EntityType,
   PERSONAL_LIBRARY_ID,
   type Prompt,
@@ -38,7 +39,7 @@ import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
 import { tellOwnComputers } from './deletedForever.ts'
 import { deletedSince, noteDeletedSince } from './deletedSince.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
-import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
+import { assertNoCrossLibraryRefs, crossLibraryBlocks } from './prompts/crossLibrary.ts'
 import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
@@ -99,39 +100,63 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
   const db = getDb()
   const item = findDeleted(db, entityType, id)
   if (!item) return null
-  const { workspace_id: libraryId, deleted_at: deletedAt, block_ids: blockIds = null } = item
-  const blockRefs = item.save_mode === 'dynamic' ? parseBlockRefs(blockIds) : null
+  const libraryId = item.workspace_id
   let restoredId = id
   withTransaction(db, () => {
     assertOwner(db, libraryId, LIBRARY_MESSAGES.ownerOnlyRestore)
     assertCanWrite(db, libraryId)
-    assertNoCrossLibraryRefs(db, libraryId, blockRefs ?? [])
-    const table = ITEM_TABLES[entityType]
-    db.prepare(`
-      UPDATE ${table} SET deleted_at = NULL, deleted_by = NULL, folder_id = (
-        SELECT id FROM folders WHERE id = folder_id AND workspace_id = ${table}.workspace_id)
-      WHERE id = ?`).run(id)
-    stampRow(db, table, id)
-    // Only those deleted together with the prompt, which share its time to the millisecond.
-    db.prepare(`
-      UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
-      WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
-    // The blocks and steps that went with the same folder come along: among namesakes, nobody would find them.
-    const parts = [
-      ...(blockRefs ?? []).map(({ blockId }) => ['block', blockId] as const),
-      ...(parsePromptIds(item.prompt_ids) ?? []).map((promptId) => ['prompt', promptId] as const),
-    ]
-    for (const [kind, partId] of parts) {
-      const part = findDeleted(db, kind, partId)
-      if (part?.deleted_at === deletedAt && part.workspace_id === libraryId) {
-        restoreDeletedItem(kind, partId)
-      }
-    }
+    assertNoCrossLibraryRefs(db, libraryId, refsOf(item))
+    putBack(db, entityType, id, item)
     // Somebody moved it to another library, where it goes on under its id.
     const moved = recall(db, libraryId, 'movedAway', [id, entityType])
     if (moved) restoredId = becomeAnother(db, libraryId, entityType, id, moved.movedAt, 'upsert')
   })
   return entityType === 'block' ? getBlock(restoredId, libraryId) : getPrompt(restoredId, libraryId)
+}
+
+/**
+ * What was deleted together shares its time to the millisecond. So a prompt brings back what it is made of and
+ * went with it: among namesakes, nobody would find that.
+ */
+function putBack(db: DatabaseSync, entityType: EntityType, id: string, item: DeletedRow) {
+  const { workspace_id: libraryId, deleted_at: deletedAt } = item
+  const table = ITEM_TABLES[entityType]
+  db.prepare(`
+    UPDATE ${table} SET deleted_at = NULL, deleted_by = NULL, folder_id = (
+      SELECT id FROM folders WHERE id = folder_id AND workspace_id = ${table}.workspace_id)
+    WHERE id = ?`).run(id)
+  stampRow(db, table, id)
+  if (entityType === 'block') return
+  db.prepare(`
+    UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
+    WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
+  for (const [kind, partId] of partsOf(db, id, item)) {
+    const part = findDeleted(db, kind, partId)
+    if (part?.deleted_at !== deletedAt || part.workspace_id !== libraryId) continue
+    // These are for the person to restore, or can't be: the prompt says that they are missing.
+    const isElsewhere = recall(db, libraryId, 'movedAway', [partId, kind]) !== null
+    if (isElsewhere || crossLibraryBlocks(db, libraryId, refsOf(part)).length > 0) continue
+    putBack(db, kind, partId, part)
+  }
+}
+
+function refsOf({ save_mode: saveMode, block_ids: blockIds = null }: DeletedRow): BlockRef[] {
+  return (saveMode === 'dynamic' && parseBlockRefs(blockIds)) || []
+}
+
+/** Its blocks, the steps of a set, and the documents that a Skill links to. */
+function partsOf(db: DatabaseSync, id: string, item: DeletedRow) {
+  const documents = db
+    .prepare(`
+      SELECT linked_prompt_id AS id FROM prompt_files
+      WHERE prompt_id = ? AND linked_prompt_id IS NOT NULL`)
+    .all(id)
+    .map((row) => String(row.id))
+  const prompts = [...(parsePromptIds(item.prompt_ids) ?? []), ...documents]
+  return [
+    ...refsOf(item).map(({ blockId }) => ['block', blockId] as const),
+    ...prompts.map((promptId) => ['prompt', promptId] as const),
+  ]
 }
 
 type ChosenItem = { entityType: EntityType; id: string }

@@ -255,13 +255,17 @@ export function setBlockArchived(
   return setArchived('block', id, archived, libraryId) ? getBlock(id, libraryId) : null
 }
 
-/** Prompts that use the block keep naming it. */
-export function deleteBlock(id: string, libraryId = PERSONAL_LIBRARY_ID) {
+/** Prompts that use the block keep naming it. `at`: the time of all that goes together. */
+export function deleteBlock(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+  at = new Date().toISOString(),
+) {
   const db = getDb()
   if (!isLive(db, 'block', id, libraryId)) return
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
-    markDeleted(db, 'blocks', [id], new Date().toISOString())
+    markDeleted(db, 'blocks', [id], at)
   })
 }
 

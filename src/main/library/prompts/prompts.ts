@@ -273,12 +273,17 @@ export function setPromptArchived(
   return setArchived('prompt', id, archived, libraryId) ? getPrompt(id, libraryId) : null
 }
 
-export function deletePrompt(id: string, libraryId = PERSONAL_LIBRARY_ID) {
+/** `at`: the time of all that goes together. */
+export function deletePrompt(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+  at = new Date().toISOString(),
+) {
   const db = getDb()
   if (!isLive(db, 'prompt', id, libraryId)) return
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
-    markPromptsDeleted(db, [id], new Date().toISOString())
+    markPromptsDeleted(db, [id], at)
   })
 }
 
