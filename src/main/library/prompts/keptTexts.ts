@@ -101,6 +101,7 @@ function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
 
 /** With the words that it had then, or has now where its own history doesn't reach back. */
 function blockAsOf(db: DatabaseSync, block: Block, time: string): Block {
+  if (block.updatedAt <= time) return block
   const row = db
     .prepare(`
       SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?

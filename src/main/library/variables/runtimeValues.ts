@@ -1,5 +1,6 @@
 /** The last answers for variables that ask for their value each time. They stay on this computer. */
 
+import type { Variable } from '../../../shared/items.ts'
 import { getDb } from '../../storage/database.ts'
 import { encryptString, readText, UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import { readSetting } from '../../storage/settingRows.ts'
@@ -47,8 +48,9 @@ export function clearRuntimeValueHistory(name: string | null) {
 }
 
 /** An answer that was picked from a list goes with its entry: it would come back as the last one. */
-export function forgetGoneChoices(name: string, before: readonly string[], now: readonly string[]) {
-  const gone = before.filter((choice) => !now.includes(choice))
+export function forgetGoneChoices({ name, choices }: Variable, now: Variable) {
+  const gone = choices.filter((choice) => !now.choices.includes(choice))
+  if (gone.length === 0) return
   for (const { id, value } of storedValues(name)) {
     if (value !== UNREADABLE && gone.includes(value)) forgetValue(id)
   }

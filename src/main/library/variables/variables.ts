@@ -191,7 +191,7 @@ export function updateVariable(
         updated_at = :now
       WHERE id = :id`).run({ ...storedColumns(variable), now: variable.updatedAt })
     stampRow(db, 'variables', id)
-    forgetGoneChoices(stored.name, stored.choices, variable.choices)
+    forgetGoneChoices(stored, variable)
   })
   return variable
 }

@@ -66,21 +66,15 @@ async function libraryAt(location: string, invite: string | undefined): Promise<
   const libraries = [dirname(location), ...inside.map(({ name }) => join(location, name))].filter(
     (folder) => existsSync(join(folder, LIBRARY_FILE)),
   )
-  const several = new SyncError(404, SYNC_MESSAGES.severalLibraries, 'FOLDER_EMPTY')
-  if (invite === undefined) {
-    if (libraries.length > 1) throw several
-    return libraries[0] ?? null
-  }
-  const { libraryId } = parseInvite(invite)
-  const named: string[] = []
+  const libraryId = invite === undefined ? undefined : parseInvite(invite).libraryId
+  const meant: string[] = []
   for (const folder of libraries) {
     const file = await readCapped(locationFor(folder), LIBRARY_FILE, limits.libraryBytes)
     // One that the cloud hasn't brought down may be it.
-    if (typeof file === 'string' || verifyLibraryFile(file, libraryId)) named.push(folder)
+    if (typeof file === 'string' || verifyLibraryFile(file, libraryId)) meant.push(folder)
   }
-  if (named.length > 1) throw several
-  // Where it is none of them, the cloud may still be bringing it.
-  return named[0] ?? null
+  if (meant.length > 1) throw new SyncError(404, SYNC_MESSAGES.severalLibraries, 'FOLDER_EMPTY')
+  return meant[0] ?? null
 }
 
 /** Refuses a folder that can't be written to. */

@@ -8,11 +8,6 @@ import {
   updateBlock,
 } from '../../../library/blocks/blocks.ts'
 import { createPrompt } from '../../../library/prompts/prompts.ts'
-import {
-  getRuntimeValueHistory,
-  rememberRuntimeValues,
-} from '../../../library/variables/runtimeValues.ts'
-import { createVariable } from '../../../library/variables/variables.ts'
 import { getDb } from '../../../storage/database.ts'
 import { UNREADABLE } from '../../../storage/encryption.ts'
 import { createLibrary } from '../../../storage/libraries.ts'
@@ -57,25 +52,6 @@ test('the newest change counts in any order, and the words of the others are kep
   assert.equal(text(), 'late')
   const kept = getBlockVersions(id, library).map(({ content }) => content)
   assert.deepEqual(new Set(kept), new Set(['first', 'late', 'early', 'same time']))
-})
-
-test('an answer from a list goes on each computer once somebody has taken it out of the list', async (t) => {
-  const { db, library } = await openShared(t)
-  const lists = { runtime: true, hasChoices: true, choices: ['1 Old Road', '2 High Street'] }
-  const { id } = createVariable({ name: 'court', value: '', ...lists }, library)
-  const answers = ['2 High Street', '1 Old Road', 'Typed'].map((value) => ({
-    name: 'court',
-    value,
-  }))
-  for (const answer of answers) rememberRuntimeValues([answer])
-  const sent = capturePayload(db, library, 'variable', id, 'upsert') as ChangePayload
-  const row = { ...sent.row, choices: JSON.stringify(['9 New Road', '2 High Street']) }
-  const meta = { memberId: 'dan', ownMember: false, selfMemberId: 'ana', ts: later(1000) }
-  const change = { ...sent, row } as ChangePayload
-  withoutSyncCapture(db, () =>
-    applyPayload(db, library, change, { ...meta, deviceId: 'f'.repeat(32) }),
-  )
-  assert.deepEqual(getRuntimeValueHistory('court'), ['Typed', '2 High Street'])
 })
 
 test('what is only sent again isn’t changed by its sender', async (t) => {

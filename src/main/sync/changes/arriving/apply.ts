@@ -4,10 +4,13 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { forgetGoneChoices } from '../../../library/variables/runtimeValues.ts'
+import { rowToVariable } from '../../../storage/records.ts'
 import { rememberAppVersion } from '../../store/appVersions.ts'
 import { rememberPcName } from '../../store/pcNames.ts'
 import { applyFavorite, applyRating } from '../belongings/marks.ts'
 import { applyVersion } from '../belongings/versions.ts'
+import { readItemRow } from '../items/columns.ts'
 import type { Applied, ChangeMeta, ChangePayload, ItemPayload } from '../items/payload.ts'
 import { applyItem } from './applyItem.ts'
 import { applyPreference } from './preferences.ts'
@@ -33,9 +36,25 @@ export function applyPayload(
       return applyVersion(db, libraryId, payload, meta)
     case 'skillFile':
       return applyFileChange(db, libraryId, payload, meta)
+    case 'variable':
+      return applyVariable(db, libraryId, payload as ItemPayload, meta)
     default:
       return applyItem(db, libraryId, payload as ItemPayload, meta)
   }
+}
+
+/** The last answers are each computer's own. */
+function applyVariable(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ItemPayload,
+  meta: ChangeMeta,
+): Applied {
+  const before = readItemRow(db, 'variable', payload.id)
+  const applied = applyItem(db, libraryId, payload, meta)
+  const now = before && readItemRow(db, 'variable', payload.id)
+  if (now) forgetGoneChoices(rowToVariable(before), rowToVariable(now))
+  return applied
 }
 
 function applyAck(

@@ -1,16 +1,13 @@
 /** Changes of all items but Skill files: each part of an item is as its newest change says, and of the older ones the words are kept. */
 
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
-import { parseJson } from '../../../../shared/json/parseJson.ts'
-import { textsOf } from '../../../../shared/json/textsOf.ts'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../../shared/libraries.ts'
 import { deleteAttachmentsOnCommit, writeAttachment } from '../../../library/attachments.ts'
 import { noteDeletedElsewhere } from '../../../library/blocks/missingBlocks.ts'
 import { noteComing } from '../../../library/comings.ts'
-import { forgetGoneChoices } from '../../../library/variables/runtimeValues.ts'
 import { thisDeviceId } from '../../../storage/device.ts'
 import { UNREADABLE } from '../../../storage/encryption.ts'
-import { type Row, rowToVariable } from '../../../storage/records.ts'
+import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
 import { forget, recallAll } from '../../../storage/remembered/recall.ts'
 import { insertRow, updateRow } from '../../../storage/rows.ts'
@@ -215,10 +212,6 @@ function upsertRow(
   if (kind === 'block' && isKeptByPrompt(db, libraryId, payload.row)) values.deleted_at = null
   if (tombstone) values.deleted_by = values.deleted_at === null ? null : deviceId
   if (kind === 'expectedOutput') values.attachment_path = storeAttachment(payload, row)
-  if (row && kind === 'variable') {
-    const { name, choices } = rowToVariable(row)
-    forgetGoneChoices(name, choices, textsOf(parseJson(String(payload.row.choices))))
-  }
   if (row) updateRow(db, table, id, values)
   else insertRow(db, table, { id, workspace_id: libraryId, ...values })
 }

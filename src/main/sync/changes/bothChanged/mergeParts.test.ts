@@ -23,6 +23,10 @@ import { createPromptFromCode } from '../../../library/prompts/saveFromCode.ts'
 import { readFilesWithText } from '../../../library/prompts/skillFileStore.ts'
 import { restoreDeletedItem } from '../../../library/recentlyDeleted.ts'
 import {
+  getRuntimeValueHistory,
+  rememberRuntimeValues,
+} from '../../../library/variables/runtimeValues.ts'
+import {
   createVariable,
   getVariables,
   updateVariable,
@@ -392,6 +396,30 @@ test('words without a history that lose are kept in a notice, but not those that
   desk()
   take(LIBRARY, read)
   assert.deepEqual([variable(id)!.value, notices()], ['read', []])
+})
+
+test('an answer goes on each computer once it was taken out of the list of its variable', async (t) => {
+  for (const change of [
+    () => {},
+    (id: string) => updateVariable(id, { description: 'd' }, LIBRARY),
+  ]) {
+    const desk = await openTestPc(t)
+    const lists = { runtime: true, hasChoices: true, choices: ['1 Old Road', '2 High Street'] }
+    const { id } = createVariable({ name: 'court', value: '', ...lists }, LIBRARY)
+    const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+    const laptop = await openTestPc(t)
+    take(LIBRARY, made)
+    for (const value of ['2 High Street', '1 Old Road', 'Typed']) {
+      rememberRuntimeValues([{ name: 'court', value }])
+    }
+    desk()
+    updateVariable(id, { choices: ['9 New Road', '2 High Street'] }, LIBRARY)
+    const corrected = write(LIBRARY, '2020-01-02T00:00:00.000Z')
+    laptop()
+    change(id)
+    take(LIBRARY, corrected)
+    assert.deepEqual(getRuntimeValueHistory('court'), ['Typed', '2 High Street'])
+  }
 })
 
 test('what nobody has heard of is still news when it is the oldest change of its item', async (t) => {
