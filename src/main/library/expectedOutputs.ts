@@ -50,7 +50,8 @@ export function getAllExpectedOutputs(
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`
-      SELECT * FROM expected_outputs WHERE entity_type = ? AND ${scope.sql} AND ${isBesideItem(entityType)}
+      SELECT * FROM expected_outputs
+      WHERE entity_type = ? AND ${scope.sql} AND ${isBesideItem(entityType)}
       ORDER BY created_at DESC, rowid DESC`)
     .all(entityType, ...scope.params)
     .map(rowToExpectedOutput)

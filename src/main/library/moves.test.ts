@@ -5,7 +5,7 @@ import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, getBlock, getBlockVersions } from './blocks/blocks.ts'
+import { createBlock, deleteBlock, getBlock, getBlockVersions } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { withBlockLibraryFields } from './libraryFields.ts'
@@ -137,6 +137,17 @@ test('a prompt takes along what it needs', (t) => {
   // A personal prompt uses blocks wherever they are.
   assert.deepEqual(movePrompt(id, 'local')?.movedBlocks, [])
   assert.deepEqual([libraryOfItem('block', first), libraryOfItem('block', ownId)], [blue, 'local'])
+})
+
+test('a deleted block that goes along has its comments once it is restored', (t) => {
+  const [red] = openLibraries(t)
+  const id = newBlock('Reader')
+  createNote('block', id, { content: 'Mine' })
+  const prompt = newPrompt('Ask', [id])
+  deleteBlock(id)
+  movePrompt(prompt, red, null, { includeBlocks: true })
+  restoreDeletedItem('block', id)
+  assert.equal(getNotes('block', id, red).length, 1)
 })
 
 test('blocks that a text was built from once have nothing to do with it any more', (t) => {

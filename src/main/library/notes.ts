@@ -45,7 +45,9 @@ export function getAllNotes(
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`
-      SELECT * FROM notes WHERE entity_type = ? AND ${scope.sql} AND ${isBesideItem(entityType)} ORDER BY created_at, rowid`)
+      SELECT * FROM notes
+      WHERE entity_type = ? AND ${scope.sql} AND ${isBesideItem(entityType)}
+      ORDER BY created_at, rowid`)
     .all(entityType, ...scope.params)
     .map(rowToNote)
 }
