@@ -11,7 +11,7 @@ import { Pagination } from '../foundation/table/Pagination.tsx'
 import { ActiveMarkFilterBar } from '../library/ActiveFilterBars.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
 import type { BulkAction } from '../library/contracts.ts'
-import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
+import { type ArtifactEntry, entryKey, idsByKind } from '../library/entries/entries.ts'
 import { pageSelectionState } from '../library/entries/selection.ts'
 import { usersLeft } from '../library/entries/usedBy.ts'
 import { ArchivedTable } from './ArchivedTable.tsx'
@@ -62,13 +62,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   ) {
     const items = leaving.map(({ data }) => data)
     if (tellReadOnly(items)) return
-    const idsOf = (kind: ArtifactEntry['kind']) =>
-      leaving.filter((entry) => entry.kind === kind).map(({ id }) => id)
-    const { prompts, archivedPrompts } = latestLists()
-    const users = usersLeft({ blocks: idsOf('block'), prompts: idsOf('prompt') }, [
-      ...prompts,
-      ...archivedPrompts,
-    ])
+    const users = usersLeft(idsByKind(leaving), latestLists())
     setQuestion({ ...questionOf(ownersOf(items)), users, onConfirm })
   }
   const askToDeleteOne = (entry: ArtifactEntry) =>

@@ -1,14 +1,15 @@
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import type { UsersLeft } from '../library/entries/usedBy.ts'
 import { LossWarning } from '../library/removing/UseWarning.tsx'
 import type { Question } from './archiveTexts.ts'
 
 export interface AskedQuestion extends Question {
   /** What fails here is shown in the dialog, which then stays open. */
   onConfirm: () => Promise<unknown>
-  /** The names of the prompts that use what is deleted. */
-  users?: readonly string[]
+  /** Of what is deleted. */
+  users?: UsersLeft
 }
 
 interface ConfirmDialogProps {
@@ -43,7 +44,7 @@ function Asked({ question, open, onClose }: AskedProps) {
       problem={problem}
     >
       {question.text}
-      <LossWarning users={question.users ?? []} />
+      {question.users && <LossWarning {...question.users} />}
     </QuestionDialog>
   )
 }

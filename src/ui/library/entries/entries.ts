@@ -51,6 +51,12 @@ export function entryRef({ kind, id, data }: ArtifactEntry) {
   return { entityType: kind, id, libraryId: data.libraryId }
 }
 
+export function idsByKind(entries: readonly ArtifactEntry[]) {
+  const idsOf = (kind: ArtifactEntry['kind']) =>
+    entries.filter((entry) => entry.kind === kind).map(({ id }) => id)
+  return { blocks: idsOf('block'), prompts: idsOf('prompt') }
+}
+
 export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount = 0): ArtifactEntry {
   return {
     kind: 'block',

@@ -1,12 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ListedPrompt } from '../../../shared/items.ts'
-import {
-  promptsUsingBlock,
-  promptsUsingBlocks,
-  setsUsingPrompts,
-  usedByCountsFor,
-} from './usedBy.ts'
+import { promptsUsingBlock, usedByCountsFor, usersLeft } from './usedBy.ts'
 
 const prompt = (name: string, fields: Partial<ListedPrompt>) =>
   ({ id: name, name, ...fields }) as ListedPrompt
@@ -30,20 +25,22 @@ test('a dynamic prompt uses a block once, however often it names it', () => {
   )
 })
 
-test('a prompt that goes with its blocks is no reason to warn, and another is named once', () => {
+test('who loses a block or a step is named once, also from the archive, but not who goes along', () => {
   const composed = { saveMode: 'dynamic', blockRefs: refs('a', 'b') } as const
-  const prompts = [prompt('goes', composed), prompt('stays', composed)]
-  assert.deepEqual(promptsUsingBlocks(['a', 'b'], prompts, ['goes']), ['stays'])
-})
-
-test('a set that is removed with its prompts is no reason to warn', () => {
   const set = (name: string, id: string, ...promptIds: string[]) =>
     prompt(name, { id, format: 'set', promptIds })
   const prompts = [
-    set('Launch', '1', 'a', 'b'),
-    set('Launch', '2', 'b'),
-    set('Selected', '3', 'a'),
-    set('Other', '4', 'c'),
+    prompt('goes', composed),
+    prompt('stays', composed),
+    set('Launch', '1', 'goes', 'c'),
+    set('Launch', '2', 'c'),
+    set('Selected', '3', 'goes'),
+    set('Other', '4', 'stays'),
   ]
-  assert.deepEqual(setsUsingPrompts(['a', 'b', '3'], prompts), ['Launch'])
+  const archivedPrompts = [prompt('archived', composed)]
+  const gone = { blocks: ['a', 'b'], prompts: ['goes', 'c', '3'] }
+  assert.deepEqual(usersLeft(gone, { prompts, archivedPrompts }), {
+    usedByPrompts: ['stays', 'archived'],
+    usedBySets: ['Launch'],
+  })
 })

@@ -1,9 +1,10 @@
-import type { ListedPrompt, Prompt } from '../../../shared/items.ts'
+import type { ListedPrompt } from '../../../shared/items.ts'
 import { counted } from '../../../shared/text/counted.ts'
 import { promptSetsUsing } from '../../../shared/text/promptSets.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import type { LibraryLists } from '../../foundation/state/libraryLists.ts'
 
-// The lists that the screens pass hold only the active prompts. Before a deletion, the archived ones count, too.
+// The lists that the screens pass hold only the active prompts: archived ones count in `usersLeft` alone.
 
 /** The dynamic prompts that are composed from a block, in the order of the list. */
 export function promptsReferencingBlock(
@@ -40,33 +41,26 @@ export const usedBySetCountsFor = cachedPer(
     new Map([...promptSetsUsing(prompts)].map(([id, sets]) => [id, sets.length])),
 )
 
-/** The names of the prompt sets that use any of these prompts and aren't among them. */
-export function setsUsingPrompts(
-  promptIds: readonly string[],
-  prompts: readonly Prompt[],
-): string[] {
-  const setsOf = promptSetsUsing(prompts)
-  const given = new Set(promptIds)
-  const sets = promptIds.flatMap((id) => setsOf.get(id) ?? [])
-  return [...new Set(sets.filter(({ id }) => !given.has(id)).map(({ name }) => name))]
+/** The names of those that stay and lose something. */
+export interface UsersLeft {
+  usedByPrompts: string[]
+  usedBySets: string[]
 }
 
-/** The names of the dynamic prompts that use any of these blocks; `without` goes with them. */
-export function promptsUsingBlocks(
-  blockIds: readonly string[],
-  prompts: readonly ListedPrompt[],
-  without: readonly string[],
-): string[] {
-  const users = new Set(blockIds.flatMap((id) => promptsReferencingBlock(id, prompts)))
-  return [...users].filter(({ id }) => !without.includes(id)).map(({ name }) => name)
-}
-
-/** Whoever loses a text or a step when these are deleted. */
+/** For the question before these are deleted. Archived prompts count, too: they are kept to come back. */
 export function usersLeft(
   { blocks, prompts }: { blocks: readonly string[]; prompts: readonly string[] },
-  all: readonly ListedPrompt[],
-): string[] {
-  return [...promptsUsingBlocks(blocks, all, prompts), ...setsUsingPrompts(prompts, all)]
+  lists: Pick<LibraryLists, 'prompts' | 'archivedPrompts'>,
+): UsersLeft {
+  const all = [...lists.prompts, ...lists.archivedPrompts]
+  const setsOf = promptSetsUsing(all)
+  const going = new Set(prompts)
+  const left = (users: readonly { id: string; name: string }[]) =>
+    [...new Set(users)].filter(({ id }) => !going.has(id)).map(({ name }) => name)
+  return {
+    usedByPrompts: left(blocks.flatMap((id) => promptsReferencingBlock(id, all))),
+    usedBySets: [...new Set(left(prompts.flatMap((id) => setsOf.get(id) ?? [])))],
+  }
 }
 
 export function usedByLabel(count: number, noun: string): string {

@@ -105,7 +105,7 @@ function DeleteFolderDialog({
           in no folder.
         </p>
       )}
-      <LossWarning users={usersLeft(contents, [...prompts, ...archivedPrompts])} />
+      <LossWarning {...usersLeft(contents, { prompts, archivedPrompts })} />
     </QuestionDialog>
   )
 }

@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react'
 import { Message } from '../../foundation/controls/Message.tsx'
+import type { UsersLeft } from '../entries/usedBy.ts'
 
 const MAX_NAMES_LISTED = 5
 
-/** For a question before a deletion: `users` stay, and lose something. */
-export function LossWarning({ users }: { users: readonly string[] }) {
+/** Below the sentences of a question before a deletion. */
+export function LossWarning({ usedByPrompts, usedBySets }: UsersLeft) {
+  const users = [...usedByPrompts, ...usedBySets]
   if (users.length === 0) return null
   const [prompts, show] =
     users.length === 1 ? ['A prompt uses', 'shows'] : [`${users.length} prompts use`, 'show']

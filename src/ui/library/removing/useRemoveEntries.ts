@@ -5,9 +5,9 @@ import { changeItems } from '../../foundation/changeItems.ts'
 import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useTellReadOnly } from '../../foundation/state/useTellReadOnly.ts'
-import { type ArtifactEntry, entryRef } from '../entries/entries.ts'
+import { type ArtifactEntry, entryRef, idsByKind } from '../entries/entries.ts'
 import { refusalMessage } from '../entries/selection.ts'
-import { promptsUsingBlocks, setsUsingPrompts } from '../entries/usedBy.ts'
+import { usersLeft } from '../entries/usedBy.ts'
 import { useDeleteOrArchiveDialog } from './useDeleteOrArchiveDialog.tsx'
 
 /** Asks about blocks and prompts of a list, then archives or deletes them. */
@@ -32,19 +32,13 @@ export function useRemoveEntries() {
     }
 
     const isOneKind = entries.every(({ kind }) => kind === entry.kind)
-    const idsOf = (kind: ArtifactEntry['kind']) =>
-      entries.filter((it) => it.kind === kind).map(({ id }) => id)
-    const promptIds = idsOf('prompt')
-    // The archived prompts lose it, too, and may not have been read yet.
+    // The archived prompts may not have been read yet.
     await reloadArchived().catch(() => {})
-    const { prompts, archivedPrompts } = latestLists()
-    const users = [...prompts, ...archivedPrompts]
     request({
       itemName: entry.name,
       itemKind: isOneKind ? entry.kind : 'item',
       count: entries.length,
-      usedByPrompts: promptsUsingBlocks(idsOf('block'), users, promptIds),
-      usedBySets: setsUsingPrompts(promptIds, users),
+      ...usersLeft(idsByKind(entries), latestLists()),
       teamLibraryName: teamLibraryNameFor(entries.map(({ data }) => data.libraryId)),
       teamCount: entries.filter(({ data }) => data.libraryId !== PERSONAL_LIBRARY_ID).length,
       onArchive: remove('archive'),
