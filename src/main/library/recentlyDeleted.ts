@@ -133,10 +133,10 @@ function putBack(db: DatabaseSync, entityType: EntityType, id: string, item: Del
   for (const [kind, partId] of partsOf(db, id, item)) {
     const part = findDeleted(db, kind, partId)
     if (part?.deleted_at !== deletedAt || part.workspace_id !== libraryId) continue
-    // These are for the person to restore, or can't be: the prompt says that they are missing.
+    // What goes on in another library, or needs a block from there, is left to the person.
     const isElsewhere = recall(db, libraryId, 'movedAway', [partId, kind]) !== null
-    if (isElsewhere || crossLibraryBlocks(db, libraryId, refsOf(part)).length > 0) continue
-    putBack(db, kind, partId, part)
+    const needsOthers = crossLibraryBlocks(db, libraryId, refsOf(part)).length > 0
+    if (!isElsewhere && !needsOthers) putBack(db, kind, partId, part)
   }
 }
 
