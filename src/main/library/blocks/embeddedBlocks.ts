@@ -77,10 +77,7 @@ export function snapshotEmbeddedBlocks(
   })
 }
 
-/**
- * The words that the blocks had at that time, or with which they arrived here later, from their own
- * histories. A version that was made of another computer's change doesn't hold them itself.
- */
+/** For a version that was made of another computer's change, and doesn't hold them itself. */
 export function embeddedBlocksAt(
   db: DatabaseSync,
   promptId: string,
@@ -91,18 +88,27 @@ export function embeddedBlocksAt(
     .prepare(`SELECT id FROM blocks WHERE id ${IN_JSON_IDS} AND scoped_to_prompt_id = ?`)
     .all(JSON.stringify(refs.map(({ blockId }) => blockId)), promptId)
   const own = new Set(rows.map((row) => row.id))
-  const versionAt = db.prepare(`
-    SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
-    ORDER BY created_at DESC, rowid DESC LIMIT 1`)
-  const firstVersion = db.prepare(`
-    SELECT * FROM block_versions WHERE block_id = ? ORDER BY created_at, rowid LIMIT 1`)
-  return refs.flatMap(({ blockId: id }) => {
-    const row = own.has(id) ? (versionAt.get(id, time) ?? firstVersion.get(id)) : undefined
-    const version = row && rowToBlockVersion(row)
-    if (!version || version.unreadable) return []
-    const { name, type, content, tags } = version
-    return { id, name, type, content, tags }
-  })
+  return refs.flatMap(({ blockId }) => (own.has(blockId) && blockAt(db, blockId, time)) || [])
+}
+
+/**
+ * The words that a block had at that time, or with which it arrived here later, by its own history. Null if that
+ * can't be read.
+ */
+export function blockAt(db: DatabaseSync, id: string, time: string): EmbeddedBlockSnapshot | null {
+  const row =
+    db
+      .prepare(`
+        SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
+        ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+      .get(id, time) ??
+    db
+      .prepare('SELECT * FROM block_versions WHERE block_id = ? ORDER BY created_at, rowid LIMIT 1')
+      .get(id)
+  const version = row && rowToBlockVersion(row)
+  if (!version || version.unreadable) return null
+  const { name, type, content, tags } = version
+  return { id, name, type, content, tags }
 }
 
 /** Gives the copy's list of blocks, in which the prompt's own blocks are new ones. */

@@ -11,10 +11,10 @@ import { encryptString } from '../../storage/encryption.ts'
 import { type PromptRow, rowToBlock } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import type { Steps } from '../../storage/transactions.ts'
-import { type PromptVersionRow, rowToBlockVersion } from '../../storage/versionRecords.ts'
+import type { PromptVersionRow } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { addBlock, wordsChanged } from '../blocks/blockRows.ts'
-import { newEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
+import { blockAt, newEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
 import { goneAmong } from '../blocks/missingBlocks.ts'
 import { blockRefsJson, toStoredPrompt } from './promptRows.ts'
 import { saveChangedPrompt } from './promptSaves.ts'
@@ -87,7 +87,10 @@ function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
     if (version.unreadable) continue
     const kept = new Map(version.embeddedBlocks?.map((words) => [words.id, words]))
     const own = new Map<string, string>()
-    for (const block of blocks.map((now) => blockAsOf(db, now, version.createdAt))) {
+    for (const now of blocks) {
+      // Since then, it may have got other words.
+      const then = now.updatedAt > version.createdAt && blockAt(db, now.id, version.createdAt)
+      const block = { ...now, ...then }
       const { id, name, type, content, tags } = block
       const newId = keptId(db, version.promptId, deletedAt, block)
       own.set(id, newId)
@@ -97,20 +100,6 @@ function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
     const embeddedBlocks = next.flatMap(({ blockId }) => kept.get(blockId) ?? [])
     update.run(blockRefsJson(next), encryptString(JSON.stringify(embeddedBlocks)), versionId)
   }
-}
-
-/** With the words that it had then, or has now where its own history doesn't reach back. */
-function blockAsOf(db: DatabaseSync, block: Block, time: string): Block {
-  if (block.updatedAt <= time) return block
-  const row = db
-    .prepare(`
-      SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
-      ORDER BY created_at DESC, rowid DESC LIMIT 1`)
-    .get(block.id, time)
-  const then = row ? rowToBlockVersion(row) : null
-  if (!then || then.unreadable) return block
-  const { name, type, content, tags } = then
-  return { ...block, name, type, content, tags }
 }
 
 function withOwn(refs: readonly BlockRef[], own: ReadonlyMap<string, string>): BlockRef[] {
