@@ -7,7 +7,7 @@ import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 const STATEMENTS = [
   {
     label: 'Content encryption',
-    detail: `Your prompts, blocks, variables, notes, and attachments are encrypted at rest with AES-256-GCM. ${keyProtection()} Names, also those of attached files, descriptions, tags and the words you add to the dictionary aren’t encrypted.`,
+    detail: `Your prompts, blocks, variables, notes, and attachments are encrypted at rest with AES-256-GCM. ${keyProtection()} Names of items and files, descriptions, tags and the words you add to the dictionary aren’t encrypted.`,
   },
   {
     label: 'Network',
