@@ -179,29 +179,32 @@ const paste = (page: Page, html: string, plain: string) =>
     [html, plain],
   )
 
-test('what was copied elsewhere arrives as it was, and is the same when it is copied again', async (t) => {
+test('what was copied in the usual programs arrives as it was, and leaves so', async (t) => {
   const page = await open(t, '')
-  for (const [what, html, stored, plain = ''] of PASTED) {
-    await page.reload()
-    await page.waitForFunction(() => document.activeElement?.matches('.text-editor'))
+  const documentPage = await open(t, '', 'document')
+  const area = documentPage.getByRole('textbox', { name: 'Markdown' })
+  const wordsOfLines = (text: string) =>
+    text.split('\n').map((line) => line.replace(/\[[ x]\]/, '').match(/[\p{L}\p{N}]+/gu))
+  for (const [what, html, expected, plain = ''] of PASTED) {
+    const stored = expected.replaceAll('↵', '\n')
+    await page.keyboard.press('Control+a')
+    await page.keyboard.press('Delete')
     await paste(page, html, plain)
     assert.equal(await storedText(page), stored, what)
-    for (const key of ['a', 'x', 'v']) await page.keyboard.press(`Control+${key}`)
-    assert.equal(await storedText(page), stored, `${what}, copied again`)
-  }
-})
+    await page.keyboard.press('Control+a')
+    await page.keyboard.press('Control+x')
+    const copied = await page.evaluate(() => navigator.clipboard.readText())
+    assert.deepEqual(wordsOfLines(copied), wordsOfLines(stored), `${what}, as plain text`)
+    await page.keyboard.press('Control+v')
+    assert.equal(await storedText(page), stored, `${what}, pasted again`)
 
-test('formatted text is pasted into a document as markdown, other text as it is', async (t) => {
-  const page = await open(t, '', 'document')
-  const area = page.getByRole('textbox', { name: 'Markdown' })
-  await area.focus()
-  await paste(page, '<h2>Plan</h2><p>See <a href="https://a.b/">this</a></p>', 'Plan\nSee this')
-  assert.equal(await area.inputValue(), '## Plan\n\nSee [this](https://a.b/)')
-  await area.fill('')
-  await paste(page, '<div>Kim</div><div>Sales</div>', 'Kim\nSales')
-  assert.equal(await area.inputValue(), 'Kim  \nSales', 'lines stay lines')
-  const isTaken = await paste(page, '<p>2*3*4 _x_</p>', '2*3*4 _x_')
-  assert.equal(isTaken, false, 'it is left to the text area')
+    await area.fill('')
+    const isTaken = await paste(documentPage, html, plain)
+    const text = isTaken ? await area.inputValue() : plain
+    assert.equal(text, expected.replaceAll('↵', '  \n'), `${what}, in a document`)
+  }
+  const isTaken = await paste(documentPage, '<p>2*3*4 _x_</p>', '2*3*4 _x_')
+  assert.equal(isTaken, false, 'text without formats is left to the text area')
 })
 
 test('the keys of tables, lists and code', async (t) => {

@@ -23,14 +23,16 @@ export function inlineMarkdown({ signs, marks }: InlineText): string {
 export function addInline(inline: InlineText, node: Node, marks = 0): void {
   if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces(node.parentElement))
   if (node instanceof MathMLElement) addText(inline, formulaSource(node), marks, false)
+  if (node instanceof HTMLBRElement) addText(inline, '\n', marks, true)
   if (!(node instanceof HTMLElement) || node.matches(SKIPPED)) return
   if (isLineToWriteOn(node)) {
     addText(inline, '____', 0, true)
     return
   }
-  if (node.localName === 'br') addText(inline, '\n', marks, true)
   const isOwnLine = node.style.display === 'block'
   if (isOwnLine) endLine(inline)
+  // Some chats have one in place of an empty line.
+  if (isOwnLine && !node.hasChildNodes()) addText(inline, '\n', marks, true)
   const start = inline.signs.length
   for (const child of node.childNodes) addInline(inline, child, marksOf(node, marks))
   const added = inline.signs.slice(start).join('')
@@ -105,7 +107,7 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (localName === 'img') {
     const address = openable(element.getAttribute('src'))
     const description = element.getAttribute('alt')
-    const isEmoji = Boolean(description) && !/[\p{L}\p{N}]/u.test(description!)
+    const isEmoji = /^(?:[^\p{L}\p{N}]+|:[\w+-]+:)$/u.test(description ?? '')
     // It only decorates, as a logo in a mail does, whose description nobody has read.
     if (description === '' || (!address && !isEmoji)) return null
     return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
@@ -113,8 +115,9 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (!text) return null
   if (localName === 'a') {
     const address = openable(element.getAttribute('href'))
+    const isFootnote = /^\[[^[\]]+\]$/.test(text) && address?.includes('#')
     const saysAll = address === null || bareAddress(address) === bareAddress(text)
-    return saysAll ? null : ['[', `](${address})`]
+    return saysAll || isFootnote ? null : ['[', `](${address})`]
   }
   if (/^(?:code|kbd|samp|tt)$/.test(localName)) {
     return text.includes('`') ? ['`` ', ' ``'] : ['`', '`']

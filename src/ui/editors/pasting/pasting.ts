@@ -14,13 +14,14 @@ import {
 } from '@tiptap/pm/model'
 import { Plugin, type Selection } from '@tiptap/pm/state'
 import { asOneText } from '../../../shared/markdown/asOneText.ts'
+import { escapeHtml } from '../../../shared/markdown/escapeHtml.ts'
 import { hasOpenFence } from '../../../shared/markdown/fences.ts'
 import { readPastedText } from '../../../shared/markdown/pastedText.ts'
 import { plainText } from '../../../shared/markdown/plainText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
-import { copiedHere, htmlToMarkdown, isSourceText, prepared } from './pastedHtml.ts'
+import { copiedHere, htmlToMarkdown, isSourceText, parsed } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({
   name: 'pasting',
@@ -30,7 +31,7 @@ export const Pasting = Extension.create({
     return [
       new Plugin({
         props: {
-          transformPastedHTML: prepared,
+          transformPastedHTML: withMarkdown,
           clipboardParser: new PastedHtmlParser(schema),
           clipboardSerializer: createSerializer(schema),
           clipboardTextParser: (text, $context, isPlain) => readPlainText(text, $context, isPlain),
@@ -42,7 +43,7 @@ export const Pasting = Extension.create({
             const { $from } = view.state.selection
             if (!text || !html) return false
             // In code the plain text counts, also where the formatted one says nothing.
-            if (slice.size > 0 && !isInCode($from) && !isSourceText(html)) return false
+            if (slice.size > 0 && !isInCode($from) && !isSourceText(parsed(html))) return false
             const pasted = keepBlocksApart(readPlainText(text, $from, false), view.state.selection)
             view.dispatch(view.state.tr.replaceSelection(pasted).scrollIntoView())
             return true
@@ -58,20 +59,29 @@ export const Pasting = Extension.create({
   },
 })
 
-const OWN_ELEMENTS = 'p, ul, ol, li, strong, em, br, [data-escaped]'
+const FOREIGN = ':not(p, ul, ol, li, strong, em, br, [data-escaped])'
 
-/** For the HTML of other programs. Some have an editor of the same make, but headings and links. */
+/**
+ * The HTML of other programs as markdown, before the editor's core takes out some of its spaces. Some
+ * have an editor of the same make, but headings and links.
+ */
+function withMarkdown(html: string): string {
+  const body = parsed(html)
+  if (body.querySelector('[data-pm-slice]') && !body.querySelector(FOREIGN)) return html
+  const markdown = htmlToMarkdown(body)
+  const copied = copiedHere(markdown)
+  return `<p data-markdown>${escapeHtml(copied ? asOneText(copied) : markdown)}</p>`
+}
+
 class PastedHtmlParser extends DOMParser {
   constructor(schema: Schema) {
     super(schema, DOMParser.fromSchema(schema).rules)
   }
 
   override parseSlice(html: HTMLElement, options?: ParseOptions): Slice {
-    const isOwn = options?.preserveWhitespace && !html.querySelector(`:not(${OWN_ELEMENTS})`)
-    if (isOwn) return super.parseSlice(html, options)
-    const markdown = htmlToMarkdown(html)
-    const copied = copiedHere(markdown)
-    return toSlice(this.schema, readText(copied ? asOneText(copied) : markdown).content!)
+    const markdown = html.querySelector('[data-markdown]')?.textContent
+    if (markdown === undefined) return super.parseSlice(html, options)
+    return toSlice(this.schema, readText(markdown).content!)
   }
 }
 

@@ -1,4 +1,44 @@
-// Word processors have their own ways to copy lists, signs and tables.
+// Word processors and mail programs have their own ways to write styles, signs, lists and tables.
+
+/** Some mail programs show plain mails and signatures as other pages show code. */
+export function readMailTexts(html: HTMLElement): void {
+  for (const mail of html.querySelectorAll('pre[class*=moz-]')) {
+    const text = document.createElement('div')
+    text.style.whiteSpace = 'pre-wrap'
+    text.append(...mail.childNodes)
+    mail.replaceWith(text)
+  }
+}
+
+/** Puts the styles of a text's sheets into its elements, as browsers do when they copy. */
+export function applyStyleSheets(html: HTMLElement): void {
+  const sheet = new CSSStyleSheet()
+  const texts = Array.from(html.querySelectorAll('[data-style-sheet]'), (element) => {
+    element.remove()
+    return element.getAttribute('data-style-sheet')
+  })
+  sheet.replaceSync(texts.join('\n'))
+  // The last rule counts most, but less than an element's own style.
+  for (const rule of Array.from(sheet.cssRules).reverse()) {
+    if (!(rule instanceof CSSStyleRule)) continue
+    for (const { style } of html.querySelectorAll<HTMLElement>(rule.selectorText)) {
+      style.cssText = `${rule.style.cssText};${style.cssText}`
+    }
+  }
+}
+
+/**
+ * In many pages, the room between paragraphs comes from what stands around them, and isn't copied.
+ * Where each line is a paragraph, some are empty, or it is a mail.
+ */
+export function addRoomOfPages(html: HTMLElement): void {
+  const paragraphs = Array.from(html.querySelectorAll('p'))
+  if (paragraphs.some(({ textContent }) => !textContent.trim())) return
+  for (const paragraph of paragraphs) {
+    const isOfPage = paragraph.matches('[style*=text-stroke]:not([class*=Mso])')
+    if (isOfPage) paragraph.style.margin = ''
+  }
+}
 
 /** In their symbol font, an arrow is the letter "à", and a smile "J". */
 const SYMBOLS: Record<string, string> = {
@@ -23,38 +63,25 @@ export function isDrawn(table: HTMLTableElement): boolean {
 }
 
 /** A list's paragraphs begin with a sign and hard spaces. */
-const SIGN = /^\s*(?:([·•▪◦‣§o–➢❖✓☐☑-])|(\d+)[.)]|([a-z]+[.)]))(?=\s*\u00A0)\s{2,}/i
+const SIGN =
+  /^\s*(?:([·•▪◦‣§o–➢❖✓☐☑-])|(\d+)[.)]|\(?[a-z\d.]+[.)]|\d+(?:\.\d+)+)(?=\s*\u00A0)\s{2,}/i
 
-/** Makes real lists of them, but of those with letters or in a table, which markdown doesn't have. */
-export function markWordLists(body: HTMLElement): void {
-  let open: HTMLElement[] = [] // from the outermost list to the innermost
-  for (const paragraph of body.querySelectorAll('p')) {
-    const [sign, bullet, number, letters] = SIGN.exec(paragraph.textContent) ?? []
+/** Makes a list of each, with that one entry. */
+export function markWordLists(html: HTMLElement): void {
+  for (const paragraph of html.querySelectorAll('p')) {
+    const [sign, bullet, number] = SIGN.exec(paragraph.textContent) ?? []
     if (sign === undefined) continue
     removeStart(paragraph, sign.length)
-    const table = paragraph.closest('table')
-    if (letters || (table && isDrawn(table))) {
-      paragraph.prepend(`${sign.trim()} `)
-      continue
-    }
-    const level = /mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1] ?? 1
-    const name = number ? 'ol' : 'ul'
-    if (paragraph.previousElementSibling !== open[0]) open = []
-    open.length = Math.min(open.length, Number(level))
-    if (open.length === Number(level) && open.at(-1)!.localName !== name) open.pop()
-    while (open.length < Number(level)) {
-      const list = document.createElement(name)
-      if (Number(number) > 1) list.setAttribute('start', number)
-      const entry = open.at(-1)?.lastElementChild
-      if (entry) entry.append(list)
-      else paragraph.before(list)
-      open.push(list)
-    }
+    const list = document.createElement(bullet ? 'ul' : 'ol')
     const entry = document.createElement('li')
+    const level = /mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1]
+    if (level) entry.ariaLevel = level
+    if (number) entry.value = Number(number)
+    else if (!bullet) entry.dataset.label = sign.trim()
     if (/[☐☑]/.test(bullet ?? '')) entry.ariaChecked = String(bullet === '☑')
     entry.append(...paragraph.childNodes)
-    open.at(-1)!.append(entry)
-    paragraph.remove()
+    list.append(entry)
+    paragraph.replaceWith(list)
   }
 }
 
@@ -66,4 +93,45 @@ function removeStart(element: Element, length: number) {
     text.deleteData(0, removed)
     left -= removed
   }
+}
+
+/** Lists right below each other are one: some programs write a list for each entry. */
+export function joinLists(html: HTMLElement): void {
+  for (const wrapper of html.querySelectorAll('.ListContainerWrapper')) {
+    wrapper.replaceWith(...wrapper.childNodes)
+  }
+  // Others put one list right into another.
+  for (const list of html.querySelectorAll(':is(ol, ul) > :is(ol, ul)')) {
+    if (list.previousElementSibling) list.previousElementSibling.append(list)
+    else list.parentElement!.before(list)
+  }
+  for (const list of html.querySelectorAll('ol, ul')) {
+    const above = elementAbove(list)
+    const first = list.firstElementChild
+    if (!above?.matches('ol, ul') || !(first instanceof HTMLLIElement)) continue
+    if (list instanceof HTMLOListElement && !first.hasAttribute('value')) first.value = list.start
+    const { ariaLevel, stringifyIndent = 0 } = first.dataset
+    joinList(above, list, Number(first.ariaLevel ?? ariaLevel ?? Number(stringifyIndent) + 1))
+  }
+}
+
+function joinList(above: Element, list: Element, level: number) {
+  const entry = above.lastElementChild
+  const nested = entry?.lastElementChild
+  if (level > 1 && nested?.matches('ol, ul')) {
+    joinList(nested, list, level - 1)
+  } else if (level > 1) {
+    entry?.append(list)
+  } else if (above.localName === list.localName) {
+    above.append(...list.childNodes)
+    list.remove()
+  } else {
+    above.after(list)
+  }
+}
+
+function elementAbove(element: Element): Element | null {
+  let above = element.previousSibling
+  while (above instanceof Text && above.data.trim() === '') above = above.previousSibling
+  return above instanceof Element ? above : null
 }
