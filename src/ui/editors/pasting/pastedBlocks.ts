@@ -99,28 +99,32 @@ function hasRoom(element: HTMLElement, side: 'marginTop' | 'marginBottom'): bool
 function onOneLine(blocks: readonly Block[]): string {
   // In a table's cell, "- 500 mg" would be less than nothing.
   const text = joinBlocks(blocks).replace(/^ *- /gm, '• ')
-  return text.trim().replace(/\s*\n\s*/g, ' ')
+  return text.trim().replace(/\s*\n\s*| {2,}/g, ' ')
 }
 
 /** The editor counts a list through: with other numbers, or letters, it is text. */
 function readList(list: Element): string {
-  let next = numberIn(list, 'start') ?? 1
-  const markers = Array.from(list.children, (entry) => {
+  const entries = Array.from(list.children as HTMLCollectionOf<HTMLElement>)
+  let next: number | null = null
+  let isCounted = true
+  const markers = entries.map((entry) => {
     if (list.localName === 'ul') return '-'
-    const number = numberIn(entry, 'value') ?? next
+    if (entry.localName !== 'li') return '1.'
+    const number = numberIn(entry, 'value') ?? next ?? numberIn(list, 'start') ?? 1
+    const marker = entry.dataset.label ?? `${numeral(number, entry)}.`
+    isCounted &&= marker === `${next ?? number}.`
     next = number + 1
-    return entry.getAttribute('data-label') ?? `${numeral(number, entry)}.`
+    return marker
   })
-  const isCounted = markers.every(
-    (marker, index) => marker === '-' || Number(marker) === Number(markers[0]) + index,
-  )
-  const entries = Array.from(list.children as HTMLCollectionOf<HTMLElement>, (entry, index) => {
-    const marker = isCounted ? markers[index] : markers[index].replace(/(?<=^\d+)(?=\.$)/, '\\')
+  const written = entries.map((entry, index) => {
     const margin = ' '.repeat(markers[index].length + 1)
-    const text = joinBlocks(readBlocks(entry)).replace(/\n(?=.)/g, `\n${margin}`)
-    return `${marker} ${taskBox(entry)}${text}`
+    const indent = (text: string) => text.replace(/\n(?=.)/g, `\n${margin}`)
+    // A part of a list may begin with one that stands in its first entry.
+    if (entry.localName !== 'li') return margin + indent(readList(entry))
+    const marker = isCounted ? markers[index] : markers[index].replace(/(?<=^\d+)(?=\.$)/, '\\')
+    return `${marker} ${taskBox(entry)}${indent(joinBlocks(readBlocks(entry)))}`
   })
-  return entries.join('\n')
+  return written.join('\n')
 }
 
 const ROMAN = ['i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix', 'x', 'xi', 'xii']

@@ -49,11 +49,12 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   if (isSourceText(body)) return null
   const markdown = htmlToMarkdown(body)
   if (markdown === '') return null
-  const copied = copiedHere(markdown)
-  const written = writtenText(copied ?? markdown)
   const letters = (text: string) => text.replace(/\s/g, '')
+  const written = writtenText(markdown)
   const hasFormats = letters(written) !== letters(plain)
-  const text = withLineEnds(copied === null && hasFormats ? markdown : written)
+  const copied = hasFormats ? copiedHere(markdown) : null
+  if (copied !== null) return writtenText(copied)
+  const text = withLineEnds(hasFormats ? markdown : written)
   return text === plain ? null : text
 }
 

@@ -127,8 +127,9 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   }
   // Without a sign, a power would be another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
-  const isPower = isRaised && /^(?:[+\-−–]?\d[\d,;) ]*|n)$/.test(text) && /[\w)]$/.test(before)
-  return isPower ? ['^', ''] : null
+  if (!isRaised || !/[\w)]$/.test(before)) return null
+  if (/^[a-z\d]+[+\-−–][a-z\d]+$/i.test(text) && /[a-z]/i.test(text)) return ['^{', '}']
+  return /^(?:[+\-−–]?\d[\d,;) –-]*|[knxy])$/.test(text) ? ['^', ''] : null
 }
 
 /** Browsers complete what people write: "www.a.example" becomes "http://www.a.example/". */

@@ -69,7 +69,8 @@ const SIGN =
 /** Makes a list of each, with that one entry. */
 export function markWordLists(html: HTMLElement): void {
   for (const paragraph of html.querySelectorAll('p')) {
-    const [sign, bullet, number] = SIGN.exec(paragraph.textContent) ?? []
+    const label = paragraph.querySelector('[style*="mso-list:Ignore"]')?.textContent
+    const [sign = label, bullet, number] = SIGN.exec(paragraph.textContent) ?? []
     if (sign === undefined) continue
     removeStart(paragraph, sign.length)
     const list = document.createElement(bullet ? 'ul' : 'ol')
@@ -101,33 +102,35 @@ export function joinLists(html: HTMLElement): void {
     wrapper.replaceWith(...wrapper.childNodes)
   }
   // Others put one list right into another.
-  for (const list of html.querySelectorAll(':is(ol, ul) > :is(ol, ul)')) {
-    if (list.previousElementSibling) list.previousElementSibling.append(list)
-    else list.parentElement!.before(list)
+  for (const list of html.querySelectorAll('li + :is(ol, ul)')) {
+    list.previousElementSibling!.append(list)
   }
   for (const list of html.querySelectorAll('ol, ul')) {
     const above = elementAbove(list)
     const first = list.firstElementChild
     if (!above?.matches('ol, ul') || !(first instanceof HTMLLIElement)) continue
     if (list instanceof HTMLOListElement && !first.hasAttribute('value')) first.value = list.start
-    const { ariaLevel, stringifyIndent = 0 } = first.dataset
-    joinList(above, list, Number(first.ariaLevel ?? ariaLevel ?? Number(stringifyIndent) + 1))
+    joinList(above, list)
   }
 }
 
-function joinList(above: Element, list: Element, level: number) {
+function joinList(above: Element, list: Element) {
   const entry = above.lastElementChild
   const nested = entry?.lastElementChild
-  if (level > 1 && nested?.matches('ol, ul')) {
-    joinList(nested, list, level - 1)
-  } else if (level > 1) {
-    entry?.append(list)
+  if (levelOf(list) > levelOf(above)) {
+    if (nested?.matches('ol, ul')) joinList(nested, list)
+    else entry?.append(list)
   } else if (above.localName === list.localName) {
     above.append(...list.childNodes)
     list.remove()
   } else {
     above.after(list)
   }
+}
+
+function levelOf(list: Element): number {
+  const { ariaLevel, dataset } = list.firstElementChild as HTMLElement
+  return Number(ariaLevel ?? dataset.ariaLevel ?? dataset.stringifyIndent ?? 0)
 }
 
 function elementAbove(element: Element): Element | null {
