@@ -112,7 +112,7 @@ function readList(list: Element): string {
     if (entry.localName !== 'li') return '1.'
     const number = numberIn(entry, 'value') ?? next ?? numberIn(list, 'start') ?? 1
     const marker = entry.dataset.label ?? `${numeral(number, entry)}.`
-    isCounted &&= marker === `${next ?? number}.`
+    isCounted &&= marker.slice(0, -1) === String(next ?? number)
     next = number + 1
     return marker
   })
@@ -121,7 +121,7 @@ function readList(list: Element): string {
     const indent = (text: string) => text.replace(/\n(?=.)/g, `\n${margin}`)
     // A part of a list may begin with one that stands in its first entry.
     if (entry.localName !== 'li') return margin + indent(readList(entry))
-    const marker = isCounted ? markers[index] : markers[index].replace(/(?<=^\d+)(?=\.$)/, '\\')
+    const marker = isCounted ? markers[index] : markers[index].replace(/(?<=^\d+)(?=[.)]$)/, '\\')
     return `${marker} ${taskBox(entry)}${indent(joinBlocks(readBlocks(entry)))}`
   })
   return written.join('\n')

@@ -7,6 +7,7 @@ import { fenceMarker } from '../../../shared/markdown/fences.ts'
 import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { lastCopiedText } from '../../markdown/lastCopy.ts'
+import { withEquations } from './formulas.ts'
 import { joinBlocks, readBlocks } from './pastedBlocks.ts'
 import {
   addRoomOfPages,
@@ -23,7 +24,8 @@ const STYLE_SHEET = /<style[^>]*>([\s\S]*?)<\/style>/gi
 
 /** With what the window's policy drops: the sources of formulas, and style sheets. */
 export function parsed(html: string): HTMLElement {
-  const kept = html.replace(FORMULA, '$1').replace(STYLE_SHEET, (_, sheet: string) => {
+  const formulas = withEquations(html).replace(FORMULA, '$1')
+  const kept = formulas.replace(STYLE_SHEET, (_, sheet: string) => {
     const rules = sheet.replace(/<!--|-->/g, '')
     return `<p hidden data-style-sheet="${escapeHtml(rules)}"></p>`
   })
@@ -62,11 +64,11 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
 function withLineEnds(markdown: string): string {
   return changeParagraphs(markdown, (paragraph) => {
     if (!paragraph.includes('\n') || fenceMarker(paragraph.split('\n', 1)[0])) return paragraph
-    const blocks = renderedBlocks(paragraph).map(({ start, table, end }) => {
-      const lines = paragraph.slice(start, table).replace(LINE_BREAK, '$1  \n')
-      return lines + paragraph.slice(table, end)
+    const tables = renderedBlocks(paragraph).filter(({ table, end }) => table < end)
+    return paragraph.replace(LINE_BREAK, (found, line: string, index: number) => {
+      const isRow = tables.some(({ table, end }) => table <= index && index < end)
+      return isRow ? found : `${line}  \n`
     })
-    return blocks.join('')
   })
 }
 

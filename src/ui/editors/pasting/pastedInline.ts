@@ -3,6 +3,7 @@
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { BOLD, ITALIC } from '../../../shared/markdown/textGrammar.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
+import { formulaSource } from './formulas.ts'
 
 /** What no reader of the text sees in it, such as the comments that a word processor copies along. */
 export const SKIPPED =
@@ -46,22 +47,6 @@ function isLineToWriteOn({ localName, style, textContent }: HTMLElement): boolea
   const isUnderlined = localName === 'u' || style.textDecoration.includes('underline')
   return isUnderlined && /\t|[ \u00A0]{3}/.test(textContent) && textContent.trim() === ''
 }
-
-/** Browsers often copy a formula without its source. Its bare letters are another one: x² would be x2. */
-function formulaSource(formula: Element): string {
-  const parts = Array.from(formula.children, formulaSource)
-  const [base, first, second] = parts
-  const name = formula.localName
-  if (name === 'mfrac') return `\\frac{${base}}{${first}}`
-  if (name === 'msqrt') return `\\sqrt{${parts.join('')}}`
-  if (name === 'mroot') return `\\sqrt[${first}]{${base}}`
-  if (/^m(?:sup|over)$/.test(name)) return `${base}^${group(first)}`
-  if (/^m(?:sub|under)$/.test(name)) return `${base}_${group(first)}`
-  if (/^m(?:subsup|underover)$/.test(name)) return `${base}_${group(first)}^${group(second)}`
-  return parts.join('') || formula.textContent
-}
-
-const group = (text = '') => (text.length > 1 ? `{${text}}` : text)
 
 /** Whether the spaces and line breaks in an element's source are those that a person sees. */
 function keepsSpaces(element: Element | null): boolean {
@@ -115,7 +100,7 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (!text) return null
   if (localName === 'a') {
     const address = openable(element.getAttribute('href'))
-    const isFootnote = /^\[[^[\]]+\]$/.test(text) && address?.includes('#')
+    const isFootnote = /^(?:\[[^[\]]+\]|\d+)$/.test(text) && address?.includes('#')
     const saysAll = address === null || bareAddress(address) === bareAddress(text)
     return saysAll || isFootnote ? null : ['[', `](${address})`]
   }

@@ -58,8 +58,9 @@ export function readSymbols(html: HTMLElement): void {
 
 /** Not for the layout alone, as those of mails. */
 export function isDrawn(table: HTMLTableElement): boolean {
-  const { borderTopStyle } = table.rows[0]?.cells[0]?.style ?? {}
-  return Number(table.border) > 0 || /solid|double|dotted|dashed/.test(borderTopStyle ?? '')
+  const { borderTopStyle = '' } = table.rows[0]?.cells[0]?.style ?? {}
+  const hasLines = Number(table.border) > 0 || /solid|double|dotted|dashed/.test(borderTopStyle)
+  return hasLines || table.querySelector('th') !== null
 }
 
 /** A list's paragraphs begin with a sign and hard spaces. */
@@ -78,7 +79,7 @@ export function markWordLists(html: HTMLElement): void {
     const level = /mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1]
     if (level) entry.ariaLevel = level
     if (number) entry.value = Number(number)
-    else if (!bullet) entry.dataset.label = sign.trim()
+    if (!bullet) entry.dataset.label = sign.trim()
     if (/[☐☑]/.test(bullet ?? '')) entry.ariaChecked = String(bullet === '☑')
     entry.append(...paragraph.childNodes)
     list.append(entry)
@@ -102,7 +103,7 @@ export function joinLists(html: HTMLElement): void {
     wrapper.replaceWith(...wrapper.childNodes)
   }
   // Others put one list right into another.
-  for (const list of html.querySelectorAll('li + :is(ol, ul)')) {
+  for (const list of html.querySelectorAll('li ~ :is(ol, ul)')) {
     list.previousElementSibling!.append(list)
   }
   for (const list of html.querySelectorAll('ol, ul')) {

@@ -166,6 +166,16 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '- [ ] Gloves\n\n5 → 10 mg\n\nThanks ☺\n\nName: ____',
   ],
   [
+    'equations, which stand in comments',
+    word(
+      SPACED,
+      line(
+        'So <!--[if gte msEquation 12]><m:oMath><i><m:r>x=</m:r></i><m:f><m:fPr><m:ctrlPr></m:ctrlPr></m:fPr><m:num><m:sSup><m:e><m:r>b</m:r></m:e><m:sup><m:r>2</m:r></m:sup></m:sSup></m:num><m:den><m:rad><m:radPr><m:degHide m:val="on"/></m:radPr><m:deg></m:deg><m:e><m:r>2a</m:r></m:e></m:rad></m:den></m:f></m:oMath><![endif]--><![if !msEquation]><img src="file:///C:/x.png"><![endif]>.',
+      ),
+    ),
+    'So x=\\frac{b^2}{\\sqrt{2a}}.',
+  ],
+  [
     'a table with lists in the cells, and merged ones',
     word(
       SPACED,
@@ -200,8 +210,8 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'its headings, addresses, quotes, pictures and other signs',
-    '<h2>Plan</h2><p>See <a href="https://a.b/_c">the <b>docs</b></a>, <s>not</s> <a href="#x">this</a> 10<sup>3</sup> m<sup>–2</sup> <img alt="😀" src="https://a.b/c.png"></p><blockquote><p>One<br>two</p><ul><li>a</li></ul></blockquote><p><img src="https://a.b/c.png" alt="a chart"></p><hr><ol start=""><li value="x">b</li></ol>',
-    '## Plan\n\nSee [the **docs**](https://a.b/_c), ~~not~~ this 10^3 m^–2 😀\n\n> One↵> two\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n1. b',
+    '<h2>Plan</h2><p>See <a href="https://a.b/_c">the <b>docs</b></a>, <s>not</s> <a href="#x">this</a> 10<sup>3</sup> m<sup>–2</sup> x<sup>n+1</sup> <img alt="😀" src="https://a.b/c.png"></p><blockquote><p>One<br>two</p><ul><li>a</li></ul></blockquote><p><img src="https://a.b/c.png" alt="a chart"></p><hr><ol start=""><li value="x">b</li></ol>',
+    '## Plan\n\nSee [the **docs**](https://a.b/_c), ~~not~~ this 10^3 m^–2 x^{n+1} 😀\n\n> One↵> two\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n1. b',
   ],
   [
     'its code, also beside its numbers',
