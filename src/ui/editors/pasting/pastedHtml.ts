@@ -27,7 +27,7 @@ export function parsed(html: string): HTMLElement {
   const formulas = withEquations(html).replace(FORMULA, '$1')
   const kept = formulas.replace(STYLE_SHEET, (_, sheet: string) => {
     const rules = sheet.replace(/<!--|-->/g, '')
-    return `<p hidden data-style-sheet="${escapeHtml(rules)}"></p>`
+    return `<span hidden data-style-sheet="${escapeHtml(rules)}"></span>`
   })
   const { body } = new DOMParser().parseFromString(kept, 'text/html')
   readMailTexts(body)
@@ -35,7 +35,9 @@ export function parsed(html: string): HTMLElement {
 }
 
 /** Whether it comes from a code editor, where the text itself may be markdown. */
-export function isSourceText({ children }: HTMLElement): boolean {
+export function isSourceText(html: string): boolean {
+  if (!/<pre|white-space: ?pre(?!-)/i.test(html)) return false // to parse a long text takes a moment
+  const { children } = parsed(html)
   const [first] = children
   return (
     children.length === 1 &&
@@ -47,9 +49,8 @@ export function isSourceText({ children }: HTMLElement): boolean {
 export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const html = clipboard.getData('text/html')
   const plain = clipboard.getData('text/plain').replace(/\r\n?/g, '\n')
-  const body = parsed(html)
-  if (isSourceText(body)) return null
-  const markdown = htmlToMarkdown(body)
+  if (isSourceText(html)) return null
+  const markdown = htmlToMarkdown(parsed(html))
   if (markdown === '') return null
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = writtenText(markdown)

@@ -43,7 +43,7 @@ export const Pasting = Extension.create({
             const { $from } = view.state.selection
             if (!text || !html) return false
             // In code the plain text counts, also where the formatted one says nothing.
-            if (slice.size > 0 && !isInCode($from) && !isSourceText(parsed(html))) return false
+            if (slice.size > 0 && !isInCode($from) && !isSourceText(html)) return false
             const pasted = keepBlocksApart(readPlainText(text, $from, false), view.state.selection)
             view.dispatch(view.state.tr.replaceSelection(pasted).scrollIntoView())
             return true

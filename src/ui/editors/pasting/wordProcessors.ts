@@ -28,15 +28,18 @@ export function applyStyleSheets(html: HTMLElement): void {
 }
 
 /**
- * In many pages, the room between paragraphs comes from what stands around them, and isn't copied.
- * Where each line is a paragraph, some are empty, or it is a mail.
+ * In many pages, the room between paragraphs comes from what stands around them, and isn't copied. But
+ * where each line is a paragraph, some are empty or have room, or it is a mail.
  */
 export function addRoomOfPages(html: HTMLElement): void {
   const paragraphs = Array.from(html.querySelectorAll('p'))
-  if (paragraphs.some(({ textContent }) => !textContent.trim())) return
-  for (const paragraph of paragraphs) {
-    const isOfPage = paragraph.matches('[style*=text-stroke]:not([class*=Mso])')
-    if (isOfPage) paragraph.style.margin = ''
+  const areLines = paragraphs.some(({ textContent, style, className }) => {
+    const hasRoom = /[1-9]/.test(style.marginTop + style.marginBottom)
+    return hasRoom || textContent.trim() === '' || className.includes('Mso')
+  })
+  if (areLines) return
+  for (const paragraph of html.querySelectorAll<HTMLElement>('p[style*=text-stroke]')) {
+    paragraph.style.margin = ''
   }
 }
 
@@ -130,8 +133,8 @@ function joinList(above: Element, list: Element) {
 }
 
 function levelOf(list: Element): number {
-  const { ariaLevel, dataset } = list.firstElementChild as HTMLElement
-  return Number(ariaLevel ?? dataset.ariaLevel ?? dataset.stringifyIndent ?? 0)
+  const { ariaLevel, dataset } = list.querySelector<HTMLElement>(':scope > li') ?? {}
+  return Number(ariaLevel ?? dataset?.ariaLevel ?? dataset?.stringifyIndent ?? 0)
 }
 
 function elementAbove(element: Element): Element | null {
