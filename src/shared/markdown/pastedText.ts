@@ -58,7 +58,7 @@ const CODE_LINE =
   /[{}([]$|^(?![ \t]*(?:[-*+]|\d+[.)])[ \t]).*;$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
 
 /** As many collections of prompts have it. */
-const PLACEHOLDER = /(?<![\w${] ?)\{[\p{L}_][\p{L}\d_ -]*\}(?!\})/gu
+const PLACEHOLDER = /(?<![\w${])\{[\p{L}_][\p{L}\d_ -]*\}(?!\})/gu
 
 /** Whether a third of its lines, but for those in fences, are code. */
 function isCode(text: string): boolean {

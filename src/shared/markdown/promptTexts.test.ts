@@ -34,6 +34,7 @@ for (const [pasted, stored] of [
   ['- old\n+ new', '\\- old\n\\+ new'],
   ['* {\n  margin: 0;\n}', '\\* {\n  margin: 0;\n}'],
   ['**To:** {{name}}\n**On:** {{date}}\n- a', '**To:** {{name}}\n**On:** {{date}}\n- a'],
+  ['Dear {name}\n* I am {role}\n* from {city}', 'Dear {name}\n* I am {role}\n* from {city}'],
   [
     '**{role}**\n- On: {topic}\n- As: {tone}\n+49 30 1',
     '**{role}**\n- On: {topic}\n- As: {tone}\n+49 30 1',

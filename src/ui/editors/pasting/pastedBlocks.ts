@@ -6,7 +6,7 @@ import { isDrawn } from './wordProcessors.ts'
 const BLOCKS =
   'address, article, aside, blockquote, dd, details, div, dl, dt, figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, summary, table, ul'
 
-export interface Block {
+interface Block {
   markdown: string
   /** Whether there is room above and below it. Without any between them, two are lines. */
   above: boolean
@@ -78,14 +78,15 @@ function readBlock(element: HTMLElement): Block[] {
   }
   const inner = readBlocks(element)
   if (inner.length === 0) return inner
-  if (name === 'blockquote') return [part(joinBlocks(inner).replace(/^(?=(.?))/gm, quoteSign))]
+  if (name === 'blockquote') {
+    const lines = joinBlocks(inner).split('\n')
+    return [part(lines.map((line) => `> ${line}`.trimEnd()).join('\n'))]
+  }
   if (/^h[1-6]$/.test(name)) return [part(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)]
   inner[0].above ||= hasRoom(element, 'marginTop')
   inner.at(-1)!.below ||= hasRoom(element, 'marginBottom')
   return inner
 }
-
-const quoteSign = (_: string, next: string) => (next ? '> ' : '>')
 
 /** Mails, notes and many letters have a paragraph for each line, without room between them. */
 function hasRoom(element: HTMLElement, side: 'marginTop' | 'marginBottom'): boolean {
@@ -159,14 +160,12 @@ function readTable(table: HTMLTableElement): Block[] {
   const rows = Array.from(table.rows, ({ cells }) => [...cells])
   const lines = codeLines(rows)
   if (lines) return [part(fenced(lines.join('\n'), ''))]
-  const hasColumns = rows.some((cells) => {
-    const filled = isDrawn(table) ? cells : cells.filter((cell) => cell.textContent.trim())
-    return filled.length > 1
-  })
+  const hasLines = isDrawn(table)
+  const isFilled = (cell: Element) => hasLines || cell.textContent.trim() !== ''
   const isLayout =
-    !hasColumns ||
+    rows.every((cells) => cells.filter(isFilled).length < 2) ||
     table.querySelector('table, pre') !== null ||
-    (!isDrawn(table) && table.querySelector('ul, ol, p ~ p, div ~ div') !== null)
+    (!hasLines && table.querySelector('ul, ol, p ~ p, div ~ div') !== null)
   if (isLayout) {
     const cells = rows.flat().map(readBlocks)
     return cells.filter((blocks) => blocks.some(({ markdown }) => markdown)).flat()

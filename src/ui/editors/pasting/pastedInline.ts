@@ -33,7 +33,7 @@ export function addInline(inline: InlineText, node: Node, marks = 0): void {
   const isOwnLine = node.style.display === 'block'
   if (isOwnLine) endLine(inline)
   // Some chats have one in place of an empty line.
-  if (isOwnLine && !node.hasChildNodes()) addText(inline, '\n', marks, true)
+  if (isOwnLine && node.matches('span:empty')) addText(inline, '\n', marks, true)
   const start = inline.signs.length
   for (const child of node.childNodes) addInline(inline, child, marksOf(node, marks))
   const added = inline.signs.slice(start).join('')
