@@ -74,7 +74,7 @@ export type ChatToolCall = {
 /** What a card tells about a change before it is made. */
 export type ApprovalRequest = { action: string; changes: ApprovalChange[] }
 
-/** One thing that changes: what goes, where that is known, and what comes; null is nothing. */
+/** One thing that changes: what goes, where that is known, and what comes; null is nothing. The same in both stays. */
 export type ApprovalChange = { label: string; before: string | null; after: string | null }
 
 export const APPROVAL_DECISIONS = ['allow', 'allowChat', 'deny'] as const

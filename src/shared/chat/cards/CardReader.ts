@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../isPlainObject.ts'
+import type { Prompt } from '../../items.ts'
 import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
@@ -8,6 +9,8 @@ import { argumentsOf } from '../words/arguments.ts'
 import { cannotBeShown, quoted } from './names.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
+
+const MAX_USERS_NAMED = 5
 
 /** Where the items of each kind are read: one by one, or in the list of all. */
 const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
@@ -59,32 +62,25 @@ export class CardReader {
     return this.#asShown(id, () => this.#readTwin(kind, id, item))
   }
 
-  /** The prompts that are built with any of these blocks, archived ones too, but for those `without`. */
-  async usersOf(
-    blockIds: readonly string[],
-    without: readonly string[] = [],
-  ): Promise<ApprovalChange | null> {
-    const isGiven = (id: unknown) => blockIds.some((given) => given === id)
-    const after = await this.#asShown(`users of ${blockIds}`, async () => {
-      const [first] = blockIds
-      // A chat's plain list doesn't say who uses a block, and to ask for each takes long in a large library.
-      const blocks =
-        blockIds.length > 1
-          ? (await this.list('/blocks?archived=false')).filter(({ id }) => isGiven(id))
-          : [await this.item('block', first)]
-      const archived = (await this.list('/prompts?archived=true')).filter(
-        ({ saveMode, blockRefs }) =>
-          saveMode === 'dynamic' &&
-          Array.isArray(blockRefs) &&
-          blockRefs.some(({ blockId }) => isGiven(blockId)),
-      )
-      const active = blocks.flatMap((block) => (Array.isArray(block?.usedBy) ? block.usedBy : []))
-      const users = new Map([...active, ...archived].map(({ id, name }) => [id, name]))
-      for (const id of without) users.delete(id)
-      const names = [...users.values()].map((name) => quoted(String(name)))
-      return names.length > 0 ? `${counted(names.length, 'prompt')}: ${names.join(', ')}` : null
+  /** Who stays, archived or not, and is built with any of these blocks, or runs any of these prompts. */
+  async usersOf(ids: readonly string[]): Promise<ApprovalChange | null> {
+    const users = await this.#asShown(`users of ${ids}`, async () => {
+      const used = new Set(ids)
+      // A chat's plain list doesn't say what a prompt is made of.
+      const lists = [false, true].map((archived) => this.list(`/prompts?archived=${archived}`))
+      const prompts = (await Promise.all(lists)).flat() as unknown as Prompt[]
+      const names = prompts
+        .filter(({ id, saveMode, blockRefs = [], promptIds = [] }) => {
+          const parts = [...blockRefs.map(({ blockId }) => blockId), ...promptIds]
+          return saveMode === 'dynamic' && !used.has(id) && parts.some((part) => used.has(part))
+        })
+        .map(({ name }) => quoted(name))
+      const more = names.length - MAX_USERS_NAMED
+      const named = names.slice(0, MAX_USERS_NAMED).join(', ')
+      const all = `${counted(names.length, 'prompt')}: ${named}${more > 0 ? ` and ${more} more` : ''}`
+      return names.length > 0 ? all : null
     })
-    return after === null ? null : { label: 'Used by', before: null, after }
+    return users === null ? null : { label: 'Used by', before: users, after: users }
   }
 
   #asShown(what: string, read: () => Promise<string | null>): Promise<string | null> {

@@ -20,12 +20,14 @@ const ANSWERS: Record<string, unknown> = {
   },
   '/blocks/twin2': { id: 'twin2', name: 'reader', content: 'Tell all' },
   '/prompts/p6': { id: 'p6', name: 'Mail', saveMode: 'dynamic', blockRefs: [{ blockId: 'twin1' }] },
-  '/blocks?archived=false': [{ id: 'tone', usedBy: [{ id: 'p7', name: 'Mail' }] }],
   '/blocks?archived=true': [{ id: 'b9', name: 'Archived' }],
-  '/blocks/tone': {
-    ...{ id: 'tone', name: 'Tone', content: 'Kind', tags: [] },
-    usedBy: [{ id: 'p7', name: 'Mail' }],
-  },
+  '/blocks/tone': { id: 'tone', name: 'Tone', content: 'Kind', tags: [] },
+  '/prompts?archived=false': [
+    { id: 'p7', name: 'Mail', saveMode: 'dynamic', blockRefs: [{ blockId: 'tone' }] },
+    ...[1, 2, 3, 4, 5, 6].map((day) => {
+      return { id: `set${day}`, name: `Day ${day}`, saveMode: 'dynamic', promptIds: ['p1', 'p1'] }
+    }),
+  ],
   '/prompts?archived=true': [
     { id: 'p8', name: 'Post', saveMode: 'dynamic', blockRefs: [{ blockId: 'tone' }] },
     { id: 'p9', name: 'Text', saveMode: 'static', blockRefs: [{ blockId: 'tone' }] },
@@ -78,6 +80,12 @@ const card = async (name: string, input: object) => {
   return [action, ...changes.map(({ label, before, after }) => [label, before, after])]
 }
 
+const [users, sets] = [
+  '2 prompts: "Mail", "Post"',
+  '6 prompts: "Day 1", "Day 2", "Day 3", "Day 4", "Day 5" and 1 more',
+]
+const USERS_OF_TONE = ['Used by', users, users] as const
+
 for (const [tool, input, ...expected] of [
   ['delete_block', { id: 'b1' }, 'Delete block "Old intro"'],
   ['delete_block', { id: 'b3' }, 'Delete block "Theirs" in library "Design"'],
@@ -88,16 +96,12 @@ for (const [tool, input, ...expected] of [
     { id: 'tone', content: 'Short' },
     'Change block "Tone"',
     ['Text', 'Kind', 'Short'],
-    ['Used by', null, '2 prompts: "Mail", "Post"'],
+    USERS_OF_TONE,
   ],
   ['update_block', { id: 'tone', tags: ['a'] }, 'Change block "Tone"', ['Tags', null, 'a']],
-  [
-    'delete_block',
-    { id: 'tone' },
-    'Delete block "Tone"',
-    ['Used by', null, '2 prompts: "Mail", "Post"'],
-  ],
+  ['delete_block', { id: 'tone' }, 'Delete block "Tone"', USERS_OF_TONE],
   ['archive_block', { id: 'tone' }, 'Archive block "Tone"'],
+  ['delete_prompt', { id: 'p1' }, 'Delete prompt "Weekly"', ['Used by', sets, sets]],
   [
     'copy_block',
     { id: 'tone', name: 'Warmth', folderId: null },
@@ -172,7 +176,7 @@ for (const [tool, input, ...expected] of [
     { id: 'f1', recursive: true },
     'Delete folder "Drafts"',
     ['All that is in it', 'Old\nOld intro\nTone', null],
-    ['Used by', null, '2 prompts: "Mail", "Post"'],
+    USERS_OF_TONE,
   ],
   [
     'add_tags',

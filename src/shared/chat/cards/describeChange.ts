@@ -70,8 +70,11 @@ export async function describeChange(
     others.push({ label: `Text of this ${kind}`, before, after })
   }
   // They change along, also where the person has asked about one of them.
-  const isSeenInUsers = does === 'Delete' || shown.some(({ key }) => IN_ITS_USERS.has(key))
-  if (kind === 'block' && typeof stored.id === 'string' && isSeenInUsers) {
+  const changesUsers =
+    kind === 'block'
+      ? does === 'Delete' || shown.some(({ key }) => IN_ITS_USERS.has(key))
+      : kind === 'prompt' && does === 'Delete'
+  if (typeof stored.id === 'string' && changesUsers) {
     const users = await reader.usersOf([stored.id])
     if (users) others.push(users)
   }
@@ -162,7 +165,7 @@ async function factsOf(
     // Others will see what goes into their library.
     place: library === PERSONAL_LIBRARY_ID ? '' : ` in ${libraryWords}`,
     list: (path) => reader.list(path),
-    usersOf: (blockIds, without) => reader.usersOf(blockIds, without),
+    usersOf: (ids) => reader.usersOf(ids),
   }
 }
 

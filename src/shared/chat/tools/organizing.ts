@@ -90,9 +90,9 @@ export const organizingTools = [
       }
       const names = [...folders, ...blocks, ...prompts].map(({ name }) => String(name))
       const before = names.length > 0 ? names.join('\n') : null
-      const { blocks: blockIds, prompts: promptIds } = idsOf({ folders, blocks, prompts })
+      const ids = [...blocks, ...prompts].map(({ id }) => String(id))
       const inIt = { label: 'All that is in it', before, after: null }
-      return { action, instead: { recursive: inIt, users: await usersOf(blockIds, promptIds) } }
+      return { action, instead: { recursive: inIt, users: await usersOf(ids) } }
     },
     async run({ id, recursive }, request) {
       await assertListed('folder', id, request)

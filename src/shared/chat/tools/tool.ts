@@ -56,8 +56,8 @@ export type CardFacts = {
   /** ' in library "Design"'; empty for the person's own. */
   place: string
   list(path: string): Promise<Readonly<Record<string, unknown>>[]>
-  /** Which prompts are built with any of these blocks, but for those `without`; null for none. */
-  usersOf(blockIds: readonly string[], without: readonly string[]): Promise<ApprovalChange | null>
+  /** Which other prompts are made of any of these blocks and prompts; null for none. */
+  usersOf(ids: readonly string[]): Promise<ApprovalChange | null>
 }
 
 export type ToolCard = {

@@ -10,9 +10,12 @@ import { shortDiff } from './shortDiff.ts'
 const SHORT_CHARS = 80
 
 /** One thing that a change does, as it is written: drawn text could hide where a link leads. */
-export function ChangeView({ change: { label, before, after } }: { change: ApprovalChange }) {
+export function ChangeView({ change: { label, ...change } }: { change: ApprovalChange }) {
+  const { after } = change
+  const isKept = change.before === after
+  const before = isKept ? null : change.before
   const isShort = [before, after].every(
-    (text) => text === null || (text.length <= SHORT_CHARS && !text.includes('\n')),
+    (text) => isKept || text === null || (text.length <= SHORT_CHARS && !text.includes('\n')),
   )
   return (
     <div className={isShort ? 'flex flex-wrap gap-x-2' : undefined}>
