@@ -12,6 +12,7 @@ import { createFolder } from '../library/folders.ts'
 import { moveBlock } from '../library/moves.ts'
 import { createNote, updateNote } from '../library/notes.ts'
 import { createPrompt } from '../library/prompts/prompts.ts'
+import { createVariable, updateVariable } from '../library/variables/variables.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { type ChatToolHooks, planChatTools } from './tools.ts'
 
@@ -28,12 +29,16 @@ const INPUT = {
   },
 }
 
-function buildTools(request: ApiRequest, approve: ChatToolHooks['approve']) {
+function buildTools(
+  request: ApiRequest,
+  approve: ChatToolHooks['approve'],
+  onDone: ChatToolHooks['onDone'] = () => {},
+) {
   const plan = planChatTools({
     ...{ provider: 'anthropic', model: 'claude-opus-5', mode: 'full', loaded: [] },
     ...{ localOn: new Set(), routingTexts: [] },
   })
-  const hooks = { approve, onStart() {}, onDone() {}, onLoad() {} }
+  const hooks = { approve, onStart() {}, onDone, onLoad() {} }
   return plan!.build(request, new GivenItems(), hooks)
 }
 
@@ -94,6 +99,19 @@ for (const [what, prepare] of Object.entries({
     for (const [index, word] of shown.entries()) assert.ok(cards[index]!.includes(word), word)
   })
 }
+
+test('the line of a deleted variable has the value that has gone, not the one that the chat had read', async (t) => {
+  await openTestApi(t)
+  const { id } = createVariable({ name: 'address', value: 'Old Street' })
+  const lines: string[] = []
+  const approve: ChatToolHooks['approve'] = async ({ describe }) => Boolean(await describe())
+  const tools = buildTools(chatRequest, approve, (_id, { label }) => lines.push(label))
+  const use = (name: string) => tools.find((tool) => tool.name === name)!.run({ id }, 'call')
+  await use('list_variables')
+  updateVariable(id, { value: 'New Street' })
+  await use('delete_variable')
+  assert.equal(lines[1], 'Deleted a variable "address". It was: New Street')
+})
 
 test('a small model doesn’t replace a text that it has read only in part', async (t) => {
   await openTestApi(t)

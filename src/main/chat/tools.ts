@@ -162,7 +162,7 @@ function libraryRun(
       return described
     }
     const end = (result: ToolResult) => {
-      hooks.onDone(callId, describeToolCall(tool, input, result, call.seen))
+      hooks.onDone(callId, describeToolCall(tool, input, result, call.before))
       const { note, ...answer } = result
       const text = local ? localToolResult(name, input, answer.text) : answer.text
       if (local && !changesLibrary(tool)) given.noteRead(answer.text, text)

@@ -125,6 +125,9 @@ export class ToolCall {
   /** The same, or what its card has shown. */
   seen = (id: string): Fields | null => this.#known.get(id) ?? this.#read.get(id) ?? null
 
+  /** What stood there before the change, also where the model was told something older. */
+  before = (id: string): Fields | null => this.#read.get(id) ?? this.known(id)
+
   /** Fails where the tool itself refuses the call: nobody needs to be asked about that. */
   async tryOut() {
     this.#hasCard = true
