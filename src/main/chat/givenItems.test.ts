@@ -174,7 +174,7 @@ for (const [what, prepare] of Object.entries(CASES)) {
   })
 }
 
-test('an AI app that is started again may fill what is empty, and replace no text by code', async (t) => {
+test('an AI app that is started again may fill what is empty, and replaces no text by code and no list', async (t) => {
   await openTestApi(t)
   const { id } = createPrompt({ ...written, staticText: '' })
   assert.equal((await openTools()('update_prompt', { id, staticText: 'Old' })).isError, undefined)
@@ -182,6 +182,12 @@ test('an AI app that is started again may fill what is empty, and replace no tex
   const change = { ...written, id, code: code({ name: 'A', type: 'Role', content: 'Short' }) }
   const { text } = await openTools()('update_prompt_from_code', change)
   assert.match(text, /changed this meanwhile(.|\n)*By hand/)
+
+  const list = { runtime: true, hasChoices: true, choices: ['S', 'By hand'] }
+  const { id: size } = createVariable({ name: 'size', value: '', ...list })
+  const changeSize = (patch: object) => openTools()('update_variable', { id: size, ...patch })
+  assert.match((await changeSize({ choices: ['S', 'L'] })).text, /meanwhile(.|\n)*By hand/)
+  assert.equal((await changeSize({ value: 'S', hasDefault: true })).isError, undefined)
 })
 
 test('an AI app’s own saves of a Skill don’t stop its next ones, in whichever form', async (t) => {

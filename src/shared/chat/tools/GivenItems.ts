@@ -322,7 +322,7 @@ export class ToolCall {
     const known = this.#known.get(id)
     const isTextTold = TEXTS.some((field) => known && field in known)
     if (!this.#hasCard && !isTextTold && (await replacesPersonsText(path, sent, this.#send))) {
-      return { ...known, ...UNREAD }
+      return { ...known, ...UNREAD, ...(sent.choices !== undefined && { choices: '' }) }
     }
     const item = this.seen(id)
     return item && this.#whereMoved(item)

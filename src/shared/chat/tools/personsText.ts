@@ -6,7 +6,10 @@ import { type ApiRequest, isEmpty } from './tool.ts'
 type Fields = Readonly<Record<string, unknown>>
 
 /** What a version keeps of a text, or of what it is made. */
-const TEXTS = ['content', 'value', 'staticText', 'blockRefs', 'skill', 'files']
+const TEXTS = ['content', 'value', 'choices', 'staticText', 'blockRefs', 'skill', 'files']
+
+/** What a prompt says, in whichever form it is sent: one takes the place of another. */
+const OF_PROMPT = ['staticText', 'blockRefs', 'code', 'skillMd']
 
 /**
  * Whether a change puts another text in the place of one that a person has written. An AI app that was started
@@ -18,12 +21,15 @@ export async function replacesPersonsText(
   sent: Fields,
   request: ApiRequest,
 ): Promise<boolean> {
-  const texts = [...TEXTS, 'code', 'skillMd'].filter((field) => sent[field] !== undefined)
+  const texts = [...TEXTS, ...OF_PROMPT].filter((field) => sent[field] !== undefined)
   if (texts.length === 0) return false
   const versions = await versionsOf(path, request)
   const [now = {}] = versions
-  if (TEXTS.every((field) => isEmpty(now[field]))) return false
-  if (texts.every((field) => isSame(sent[field], now[field]))) return false
+  const isReplaced = (field: string) => {
+    const places = OF_PROMPT.includes(field) ? OF_PROMPT : [field]
+    return !isSame(sent[field], now[field]) && places.some((place) => !isEmpty(now[place]))
+  }
+  if (!texts.some(isReplaced)) return false
   // Whoever has changed only its name or tags since has made a version of the same text.
   const written = versions.find((version, at) => {
     const before = versions[at + 1]
