@@ -7,7 +7,8 @@ import type { SearchResults } from '../../shared/schemas/search.ts'
 import type { AuthorDirectory } from '../../shared/schemas/sharing.ts'
 import { recordAiRun } from '../library/aiRuns.ts'
 import { noteAppStart } from '../notices/appNotices.ts'
-import { updateLibrary } from '../storage/libraries.ts'
+import { createLibrary, updateLibrary } from '../storage/libraries.ts'
+import type { ApiClientKind } from '../storage/requestContext.ts'
 import { updateSettings } from '../storage/settings.ts'
 import { openTestApi, type TestApi } from './testApi.ts'
 
@@ -83,9 +84,9 @@ test('no AI app is set up while connected apps are off', async (t) => {
   assert.match(message ?? '', /^Connected apps are Off\./)
 })
 
-test('the window alone gets blocks by their ids, and what is new in a list', async (t) => {
+test('the window gets blocks by their ids, as AI apps do those that they may see, and alone what is new in a list', async (t) => {
   const api = await openTestApi(t)
-  const names = async (client: 'renderer' | 'extension', query: string) => {
+  const names = async (client: ApiClientKind, query: string) => {
     const { body } = await api.call<Block[]>(client, `GET /blocks?${query}`)
     return body.map(({ name }) => name).sort()
   }
@@ -111,6 +112,11 @@ test('the window alone gets blocks by their ids, and what is new in a list', asy
   const { body } = await api.call<ListNews<Block>>('renderer', 'GET /blocks?news=')
   assert.deepEqual([body.full, body.items.length], [true, 1])
   assert.deepEqual(await names('extension', 'news='), ['Other'])
+
+  const { id: team } = createLibrary({ name: 'Team' })
+  const kept = await create<Block>(api, `/blocks?libraryId=${team}`, { ...BLOCK, name: 'Kept' })
+  updateLibrary(team, { settings: { aiAppAccess: 'off' } })
+  assert.deepEqual(await names('mcp', `${query}&ids=${kept.id}`), ['Embedded', 'Reader'])
 })
 
 test('what is wrong with a request is said by the name of its field', async (t) => {
