@@ -6,7 +6,7 @@ const MAX_SHOWN = 10_000
 /** What a model is told of a change that others have overtaken: `overtaken` as `settleSave` gives it. */
 export function changedMeanwhile(overtaken: Readonly<Record<string, unknown>>): string {
   const now = Object.entries(overtaken).map(([field, value]) => `${field}: ${inWords(value)}`)
-  return `Somebody has changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\nRead it again, and send your change to that.`
+  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\nRead it again, and send your change to that.`
 }
 
 function inWords(value: unknown): string {
