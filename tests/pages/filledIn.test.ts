@@ -128,44 +128,56 @@ test('what was filled in for somebody else is seen before it is copied', async (
   const boxes = page.getByRole('dialog').getByRole('textbox')
   const copy = page.getByRole('dialog').getByRole('button', { name: 'Copy' })
 
-  async function copied(type: () => Promise<unknown>) {
-    await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
+  /** What is copied after so many clicks on "Copy". */
+  async function copied(clicks: number, fill: () => Promise<unknown>) {
+    await page
+      .getByRole('button', { name: /^(Copy to Clipboard|Copied)$/ })
+      .last()
+      .click()
     await boxes.first().waitFor()
-    await type()
-    await copy.click()
+    await fill()
+    for (let left = clicks; left > 0; left -= 1) {
+      const focused = await page.evaluateHandle(() => document.activeElement)
+      await copy.click()
+      // It shows the next ones.
+      if (left > 1) await page.waitForFunction((it) => document.activeElement !== it, focused)
+    }
     await copy.waitFor({ state: 'detached' })
     return page.evaluate(() => navigator.clipboard.readText())
   }
+  const anns = names.map((name) => `Ann’s ${name}`)
   const first = async () => {
-    for (const [index, name] of names.entries()) await boxes.nth(index).fill(`Ann’s ${name}`)
+    for (const [index, value] of anns.entries()) await boxes.nth(index).fill(value)
   }
-  const anns = await copied(first)
-  assert.equal(anns, names.map((name) => `Ann’s ${name}`).join(' '))
+  assert.equal(await copied(1, first), anns.join(' '))
 
-  const next = async () => {
-    await page.getByRole('dialog').getByText('Clear').nth(6).waitFor()
-    await page.keyboard.type('Bob')
-    // A whole page at a time.
-    for (const [first, value] of [
-      ['Ann’s home', 'Rome'],
-      ['Ann’s doctor', 'Dr Lee'],
-    ]) {
-      await copy.click()
-      await page.waitForFunction(
-        (value) => (document.activeElement as HTMLInputElement).value === value,
-        first,
-      )
-      await page.keyboard.type(value!)
-    }
+  const type = (text: string) => async () => {
+    await page.getByRole('dialog').getByText('Clear').nth(11).waitFor()
+    await page.keyboard.type(text)
   }
-  assert.match(await copied(next), /^Bob Ann’s born .* Rome Ann’s day .* Dr Lee .* Ann’s visits$/)
-  // The same once more takes one click, and so do those that somebody has looked through.
-  assert.match(await copied(async () => {}), /^Bob .* Rome/)
+  const withFirst = (value: string) => [value, ...anns.slice(1)].join(' ')
+  assert.equal(await copied(3, type('Bob')), withFirst('Bob'))
+  // The same once more takes one click.
+  assert.equal(await copied(1, async () => {}), withFirst('Bob'))
+
+  // So do those that somebody has looked through, also where a long text then moves them out of sight.
+  const long = 'Cid\n'.repeat(14)
   const look = async () => {
-    await page.keyboard.type('Cid')
-    await boxes.last().scrollIntoViewIfNeeded()
+    await type('Cid')()
+    await boxes.first().hover()
+    const last = await boxes.last().elementHandle()
+    const isSeen = () =>
+      last!.evaluate((box) => box.getBoundingClientRect().bottom < innerHeight / 2 + 230)
+    while (!(await isSeen())) await page.mouse.wheel(0, 100)
+    await boxes.first().fill(long)
   }
-  assert.match(await copied(look), /^Cid .* Rome/)
+  assert.equal(await copied(1, look), withFirst(long))
+  // Whoever goes to the end at once has seen only that.
+  const jump = async () => {
+    await type('Dan')()
+    await boxes.last().focus()
+  }
+  assert.equal(await copied(2, jump), withFirst('Dan'))
 })
 
 test('what was copied is the same where it is pasted, and is followed where it was changed', async (t) => {

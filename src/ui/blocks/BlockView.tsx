@@ -3,13 +3,11 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
-import { itemTarget } from '../foundation/state/screens.ts'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useFeature } from '../foundation/state/useSettings.tsx'
-import { useCopied } from '../foundation/useCopied.ts'
-import { useRequest } from '../foundation/useRequest.ts'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { ItemView } from '../items/form/ItemView.tsx'
+import { valuesOwner } from '../items/runtime/useReturningValues.ts'
 import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
 import { readFinished } from '../items/text/finishedEntry.ts'
 import { TextStats } from '../items/text/TextStats.tsx'
@@ -28,19 +26,9 @@ interface BlockViewProps {
 export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const hasVariables = useFeature('variables')
   const { resolved, preview, problem } = useBlockText(block)
-  const { copyResolved, runtimeDialog } = useRuntimeCopy(itemTarget('block', block.id), () =>
-    copy(),
-  )
-  const { copied, showCopied } = useCopied()
-  const copying = useRequest()
-
-  const copy = (): unknown =>
-    copying.running ||
-    copying.run(async () => {
-      const text = await readFinished({ kind: 'block', id: block.id })
-      if (await copyResolved(text, copy)) showCopied()
-    })
-  useScreenHandle({ cancelEdit: onClose, copyCurrent: copy })
+  const { copy, copied, ...copying } = useRuntimeCopy(valuesOwner('block', block.id))
+  const copyBlock = () => copy(() => readFinished({ kind: 'block', id: block.id }))
+  useScreenHandle({ cancelEdit: onClose, copyCurrent: copyBlock })
 
   return (
     <div className="flex h-full flex-col">
@@ -51,7 +39,7 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
       >
         {resolved ? (
           <>
-            <PreviewCard text={preview} onCopy={copy} copied={copied} />
+            <PreviewCard text={preview} onCopy={copyBlock} copied={copied} />
             <TextStats text={resolved.text} />
             {hasVariables && (
               <UnresolvedVariablesNotice names={resolved.unresolved} libraryId={block.libraryId} />
@@ -64,11 +52,11 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
       <ExpectedOutputSection entityType="block" item={block} />
       <div className="flex shrink-0 flex-col gap-1.5 border-t px-4 py-2">
         <FieldError>{copying.problem}</FieldError>
-        <Button disabled={!resolved} onClick={copy} className="w-full">
+        <Button disabled={!resolved} onClick={copyBlock} className="w-full">
           <CopyLabel copied={copied}>Copy to Clipboard</CopyLabel>
         </Button>
       </div>
-      {runtimeDialog}
+      {copying.runtimeDialog}
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import { Archive, Boxes, FileText, Trash2, Variable } from 'lucide-react'
+import { useEffect } from 'react'
 import type { LibraryRole } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { isItemGone } from '../foundation/api/whatIsGone.ts'
@@ -6,6 +7,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
 import type { Icon } from '../foundation/Icon.ts'
+import { keepOffering } from '../foundation/state/droppedText.ts'
 import type { ItemKind } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
@@ -43,6 +45,7 @@ export function MissingItem({ kind, id, onClose }: MissingItemProps) {
   const { getLibrary } = useLibraries()
   const { openSearchTarget } = useNavigation()
   useScreenHandle({ cancelEdit: onClose })
+  useEffect(keepOffering, [])
   const { answer, problem, reload } = useAnswer(async () => {
     const roleIn = (libraryId: string) => getLibrary(libraryId)?.role ?? 'owner'
     const fate = await findFate(kind, id, roleIn)

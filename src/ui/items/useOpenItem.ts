@@ -17,9 +17,9 @@ export function useOpenItem<Item extends { id: string }>(
   const isWriting = useIsWriting(openId !== null && !listed)
   /** As they were last, by their ids. */
   const [opened, setOpened] = useState<ReadonlyMap<string | null, Item>>(new Map())
-  const comingBack = textComingBack()
+  const comingBack = itemIn<Item>(textComingBack(), openId)
   // What an earlier run of the program has left brings the item along.
-  const known = listed ?? opened.get(openId) ?? itemIn<Item>(comingBack, openId)
+  const known = listed ?? opened.get(openId) ?? comingBack
   if (known && opened.get(openId) !== known) setOpened(new Map(opened).set(openId, known))
   return listed ?? (isWriting || comingBack ? (known ?? null) : null)
 }

@@ -20,13 +20,18 @@ export type PaletteSortKey = (typeof SORT_KEYS)[number]
 
 const TYPE_FILTER_KEY = 'canvas-palette-type-filter'
 
+/**
+ * The sidebar's choice that "Show all" has passed over, also for whoever comes back to the screen. The sidebar
+ * keeps it, since its folder is where the new prompt goes; whatever is picked there next counts again.
+ */
+let lastPassedOver: AppFilters | null = null
+
 /** What can be put on the canvas: blocks, or for a set the prompts of its library. */
 export function usePalette(kind: EntityType, libraryId: string) {
   const { prompts, folders } = useAppData()
   const { filters } = useAppFilters()
-  /** The sidebar keeps them, since its folder is where the new prompt goes; others that are picked count again. */
-  const [ignored, setIgnored] = useState<AppFilters | null>(null)
-  const sidebar = filters === ignored ? NO_FILTERS : filters
+  const [passedOver, passOver] = useState(lastPassedOver)
+  const sidebar = filters === passedOver ? NO_FILTERS : filters
   const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = sidebar
   const hasRatings = useFeature('favoritesRatings')
   const [types, setTypes] = useState(() => parseTypeSelection(readStoredText(TYPE_FILTER_KEY)))
@@ -60,7 +65,10 @@ export function usePalette(kind: EntityType, libraryId: string) {
   return {
     ...table,
     sidebar,
-    showAll: () => setIgnored(filters),
+    showAll() {
+      lastPassedOver = filters
+      passOver(filters)
+    },
     types,
     chooseTypes(next: TypeSelection) {
       setTypes(next)

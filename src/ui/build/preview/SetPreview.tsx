@@ -1,11 +1,10 @@
-import { memo } from 'react'
+import { memo, useId } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
-import { useCopied } from '../../foundation/useCopied.ts'
+import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
-import { useRequest } from '../../foundation/useRequest.ts'
 import { useRuntimeCopy } from '../../items/runtime/useRuntimeCopy.tsx'
 import { finishText } from '../../items/text/useFinishedText.ts'
 import type { CanvasEntry } from '../composition/build.ts'
@@ -20,31 +19,28 @@ interface SetPreviewProps extends Steps {
 
 /** The texts of all steps as one, to read and to copy. */
 export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPreviewProps) => {
-  const { copyResolved, runtimeDialog } = useRuntimeCopy()
-  const { copied, showCopied } = useCopied()
-  const copying = useRequest()
+  // Another set that is opened here has another one.
+  const key = `values of set ${useId()}`
+  useForgottenText(key)
+  const { copy, copied, problem: copyProblem, runtimeDialog } = useRuntimeCopy({ key, opener: key })
   const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
-
-  // Whoever comes back to its values may have changed the set meanwhile.
-  const copy: () => void = useLatestCallback(
-    () =>
-      copying.running ||
-      copying.run(async () => {
-        // A prompt may have changed since it was shown.
-        const text = composeSet(entries, await readStepsAgain(steps))
-        if (await copyResolved(text, copy)) showCopied()
-      }),
-  )
+  // A prompt may have changed since it was shown, and the set before somebody comes back to its values.
+  const read = useLatestCallback(async () => composeSet(entries, await readStepsAgain(steps)))
 
   return (
     <>
       <div className="flex h-8 items-center justify-between">
         <h2 className="font-medium">Preview</h2>
-        <Button variant="outline" size="sm" disabled={!areRead || !resolved?.text} onClick={copy}>
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={!areRead || !resolved?.text}
+          onClick={() => copy(read)}
+        >
           <CopyLabel copied={copied}>Copy</CopyLabel>
         </Button>
       </div>
-      <FieldError>{copying.problem}</FieldError>
+      <FieldError>{copyProblem}</FieldError>
       {resolved ? (
         <PreviewText
           preview={preview}

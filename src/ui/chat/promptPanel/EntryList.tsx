@@ -6,8 +6,8 @@ import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { useFolders } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
-import { entryLocationLabel } from '../../library/entries/entryLabels.ts'
 import { getEntryIcon } from '../../library/entries/itemIcons.ts'
+import { placesOfNamesakes } from '../../library/entries/namesakes.ts'
 import { StarRating } from '../../library/StarRating.tsx'
 
 interface EntryListProps {
@@ -37,10 +37,14 @@ export function EntryList(props: EntryListProps) {
   const inOrder = useMemo(() => groups.flatMap((group) => group.entries), [groups])
   const hasGroups = groups.length > 1
   const folders = useFolders()
-  const byName = useMemo(() => Map.groupBy(entries, ({ name }) => name), [entries])
-  /** Tells a row from others of its name. */
-  const placeOf = (entry: ArtifactEntry) =>
-    byName.get(entry.name)!.length > 1 ? entryLocationLabel(entry, folders, true) : null
+  const placeOf = useMemo(
+    () =>
+      placesOfNamesakes(
+        entries.map(({ data }) => data),
+        folders,
+      ),
+    [entries, folders],
+  )
 
   // The focus follows the selection, once the next row is drawn.
   const followsKeys = useRef(false)
@@ -92,7 +96,7 @@ export function EntryList(props: EntryListProps) {
               <EntryRow
                 key={entry.key}
                 entry={entry}
-                place={placeOf(entry) ?? (hasGroups ? name : null)}
+                place={placeOf(entry.data) ?? (hasGroups ? name : null)}
                 isSelected={entry.key === selectedKey}
                 showsMarks={showsMarks && isMarked(entry)}
                 onSelect={() => onSelect(entry.key)}

@@ -2,8 +2,10 @@ import { Sparkles } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
+import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import type { TypedValues } from '../../items/runtime/useReturningValues.ts'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { useEntrySearch } from '../../library/entries/useEntrySearch.ts'
 import { useFolderEntries } from '../../library/entries/useFolderEntries.ts'
@@ -11,7 +13,7 @@ import { EntryList } from './EntryList.tsx'
 import { PanelHeader } from './PanelHeader.tsx'
 import { createPanelSort, foldersOf, matchesFilter } from './panelChoices.ts'
 import { EntryPreview } from './preview/EntryPreview.tsx'
-import type { RunAction } from './preview/useEntryRun.ts'
+import { type PendingRun, type RunAction, resumeRun, VALUES_OPENER } from './preview/useEntryRun.ts'
 import { type PanelChoices, usePanelChoices } from './usePanelChoices.ts'
 
 interface PromptPanelProps {
@@ -36,10 +38,18 @@ function LoadedPanel({ action }: PromptPanelProps) {
   // Drawn again with each piece of a reply: that costs nothing while none is selected.
   const selected = selectedKey ? entries.find(({ key }) => key === selectedKey) : undefined
   // What the filters took away isn't shown any longer; a search only looks elsewhere.
-  const isOut =
-    selected &&
-    (query === '' ? !listed.includes(selected) : !matchesFilter(selected, choices.filter))
-  if (isOut) setSelectedKey(null)
+  const isOut = (entry: ArtifactEntry) =>
+    query === '' ? !listed.includes(entry) : !matchesFilter(entry, choices.filter)
+  const shown = selected && !isOut(selected) ? selected : null
+  if (selected && !shown) setSelectedKey(null)
+  const [returns, setReturns] = useState(0)
+  useOpener<TypedValues<PendingRun>>(VALUES_OPENER, ({ again }) => {
+    const entry = entries.find(({ key }) => key === again.entryKey)
+    if (!entry || isOut(entry)) return keepOffering()
+    resumeRun(again)
+    setSelectedKey(entry.key)
+    setReturns(returns + 1)
+  })
   const open = ({ kind, id }: ArtifactEntry) => openItem(kind, id)
 
   if (entries.length === 0) {
@@ -68,8 +78,13 @@ function LoadedPanel({ action }: PromptPanelProps) {
         />
       </div>
       <div className="min-h-0 flex-3 scrolls-4 border-t">
-        {selected && !isOut ? (
-          <EntryPreview key={selected.key} entry={selected} action={action} onOpen={open} />
+        {shown ? (
+          <EntryPreview
+            key={`${shown.key} ${returns}`}
+            entry={shown}
+            action={action}
+            onOpen={open}
+          />
         ) : (
           <p className="flex h-full flex-col items-center justify-center gap-2 py-4 text-center text-balance text-text-3">
             <Sparkles aria-hidden className="size-5" />

@@ -99,6 +99,13 @@ export function textComingBack(): DroppedText | null {
   return comingBack
 }
 
+/** What was asked back has found no form, perhaps for now: it is offered as before, and so are the others. */
+export function keepOffering() {
+  if (!comingBack) return
+  comingBack = null
+  setDropped(dropped)
+}
+
 /**
  * For what opens such a form, at once or when it is shown again. `open` gets what the form held; one that
  * is open already begins anew.
@@ -132,9 +139,9 @@ export function useReturnedText<Held>(key: string): Held | null {
   return held
 }
 
-/** For what opens such a form: once it has gone, one that doesn't know its item would open elsewhere. */
+/** For what opens such a form: once it has gone, the form would open elsewhere. */
 export function useForgottenText(key: string) {
-  useEffect(() => () => stopOffering((text) => text.key === key && !text.target), [key])
+  useEffect(() => () => stopOffering((text) => text.key === key), [key])
 }
 
 /** `word`: what is new where it has no name yet, such as "block". */

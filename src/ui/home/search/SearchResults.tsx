@@ -1,10 +1,10 @@
 import { Archive } from 'lucide-react'
-import { useLayoutEffect, useRef, useState } from 'react'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type Block, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { useFolders } from '../../foundation/state/useAppData.tsx'
-import { placeLabel } from '../../library/entries/folderTree.ts'
+import { placesOfNamesakes } from '../../library/entries/namesakes.ts'
 import { LibraryOf } from '../../library/LibraryBadge.tsx'
 import { HitIcon } from './HitIcon.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
@@ -107,13 +107,14 @@ function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: Resul
   const { first, end } = hitsToDraw(group, scrolled)
   const headingId = `${listId}-${id}`
   const folders = useFolders()
-  const byTitle = Map.groupBy(hits, hitTitle)
-  /** Tells a hit from others of its name. */
-  function placeOf(hit: SearchHit): string | null {
-    const item = hit.kind === 'block' ? hit.block : hit.kind === 'prompt' ? hit.prompt : null
-    if (!item || byTitle.get(item.name)!.length === 1) return null
-    return placeLabel(folders, item.libraryId, item.folderId)
-  }
+  const placeOf = useMemo(
+    () =>
+      placesOfNamesakes(
+        hits.flatMap((hit) => itemOf(hit) ?? []),
+        folders,
+      ),
+    [hits, folders],
+  )
   return (
     // biome-ignore lint/a11y/useSemanticElements: a list box may only hold groups and options
     <div role="group" aria-labelledby={headingId}>
@@ -131,12 +132,13 @@ function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: Resul
       >
         {hits.slice(first, end).map((hit, offset) => {
           const index = firstIndex + first + offset
+          const item = itemOf(hit)
           return (
             <HitRow
               key={hit.key}
               id={hitId(listId, index)}
               hit={hit}
-              place={placeOf(hit)}
+              place={item && placeOf(item)}
               isActive={index === activeIndex}
               {...actions}
             />
@@ -145,6 +147,10 @@ function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: Resul
       </div>
     </div>
   )
+}
+
+function itemOf(hit: SearchHit): Block | Prompt | null {
+  return hit.kind === 'block' ? hit.block : hit.kind === 'prompt' ? hit.prompt : null
 }
 
 interface HitRowProps extends HitActions {

@@ -6,23 +6,20 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
-import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { RuntimeValuesForm } from './RuntimeValuesForm.tsx'
-import {
-  useReturningValues,
-  VALUES_KEY,
-  VALUES_TITLE,
-  type ValuesPlace,
-} from './useReturningValues.ts'
+import { useReturningValues, VALUES_TITLE, type ValuesOwner } from './useReturningValues.ts'
 
 interface RuntimeValuesDialogProps
-  extends Omit<ComponentProps<typeof RuntimeValuesForm>, 'returned' | 'held' | 'onDiscard'> {
+  extends Omit<
+    ComponentProps<typeof RuntimeValuesForm>,
+    'returned' | 'held' | 'formKey' | 'onDiscard'
+  > {
   open: boolean
   /** What to do once the values are there, such as "copy". */
   then: string
-  /** Does again what asked for them. */
-  again: () => void
-  place?: ValuesPlace
+  owner: ValuesOwner
+  /** What the owner needs to ask for them once more. */
+  again: unknown
 }
 
 /** Asks for the values of a text before it is used. `round` has it start afresh (`useLastShown`). */
@@ -30,13 +27,11 @@ export function RuntimeValuesDialog({
   round,
   ...dialog
 }: RuntimeValuesDialogProps & { round: number }) {
-  // What was typed is offered also while it asks once more.
-  useForgottenText(VALUES_KEY)
   return <ValuesDialog key={round} {...dialog} />
 }
 
-function ValuesDialog({ open, then, again, place, ...form }: RuntimeValuesDialogProps) {
-  const values = useReturningValues(again, form.onCancel, useRef(null), place)
+function ValuesDialog({ open, then, owner, again, ...form }: RuntimeValuesDialogProps) {
+  const values = useReturningValues(owner, again, form.onCancel, useRef(null))
   return (
     <Dialog open={open} onOpenChange={values.onCancel}>
       <DialogContent>

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -25,7 +25,8 @@ import {
   withTypedValues,
 } from './runtimeFields.ts'
 import { useRememberedValues } from './useRememberedValues.ts'
-import { VALUES_KEY } from './useReturningValues.ts'
+import type { HeldValues } from './useReturningValues.ts'
+import { useSeenBoxes } from './useSeenBoxes.ts'
 
 export interface RuntimeFormResult {
   /** What stood in the boxes is sealed in it. */
@@ -60,8 +61,9 @@ interface RuntimeValuesFormProps {
   onDiscard: () => void
   /** What the person had typed when they closed it. */
   returned: RuntimeFields | null
-  /** Holds what stands in the boxes. */
-  held: RefObject<RuntimeFields | null>
+  held: HeldValues
+  /** That under which it comes back. */
+  formKey: string
 }
 
 /** A box for each variable that asks each time. */
@@ -76,40 +78,47 @@ export function RuntimeValuesForm({
   onDiscard,
   returned,
   held,
+  formKey,
 }: RuntimeValuesFormProps) {
   const [fields, setFields] = useState(() => {
-    const empty = initialRuntimeFields(runtime)
-    // What is kept for everyone begins with nobody's values.
-    const initial = keepsAsWritten ? withRememberedValues(empty, new Map()) : empty
+    const initial = initialRuntimeFields(runtime)
     return returned ? withTypedValues(initial, returned) : initial
   })
   useLayoutEffect(() => {
     held.current = fields
   })
+  // What is kept for everyone begins with nobody's values.
+  const startWith: typeof withRememberedValues = keepsAsWritten
+    ? (fields) => fields
+    : withRememberedValues
   const { remembered, read, forget } = useRememberedValues(runtime, (values) =>
-    setFields((held) => withRememberedValues(held, values)),
+    setFields((held) => startWith(held, values)),
   )
   const { run, running, problem } = useRequest()
   // Cancel drops what was typed; whatever else would take it away asks first.
   const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, {
     close: onDiscard,
-    key: VALUES_KEY,
+    key: formKey,
   })
   const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])
   useEffect(() => boxes.current[0]?.focus(), [])
-  /** How far down the column was in sight. */
-  const seenTo = useRef(0)
-  function noteSeen() {
-    const { scrollTop, clientHeight } = column.current!
-    seenTo.current = Math.max(seenTo.current, scrollTop + clientHeight)
-  }
+  const seen = useSeenBoxes(boxes, remembered)
 
   function copy() {
     if (running) return
     run(async () => {
       // The same keys give the same text, however soon they come.
-      const answered = withNamedChoices(withRememberedValues(fields, await read()), runtime)
+      const started = startWith(fields, await read())
+      // Where nobody looked may stand what was filled in for somebody else: that is shown first, a page at a time.
+      const unseen = runtime.findIndex(
+        (variable, index) => isFromLastTime(started, variable) && !seen.has(boxes.current[index]!),
+      )
+      if (unseen !== -1 && hasAnswers(fields)) {
+        column.current!.children[unseen]!.scrollIntoView()
+        return boxes.current[unseen]!.focus({ preventScroll: true })
+      }
+      const answered = withNamedChoices(started, runtime)
       await onCopy({
         text: runtimeFinalText(template, runtime, answered),
         values: Object.fromEntries(runtimeAnswers(runtime, answered)),
@@ -123,28 +132,17 @@ export function RuntimeValuesForm({
     if (next) next.focus()
     else copy()
   }
-  /** Further down may stand what was used last, for somebody else: that is shown first, a page at a time. */
-  function copyOnceSeen() {
-    noteSeen()
-    const { top: start } = column.current!.getBoundingClientRect()
-    const seenEnd = start - column.current!.scrollTop + seenTo.current
-    const unseen = runtime.findIndex((variable, index) => {
-      const { top, height } = boxes.current[index]!.getBoundingClientRect()
-      return top + height / 2 > seenEnd && isFromLastTime(fields, variable)
-    })
-    if (unseen === -1 || !hasAnswers(fields)) return copy()
-    column.current!.children[unseen]!.scrollIntoView()
-    boxes.current[unseen]!.focus({ preventScroll: true })
-  }
 
   return (
     <>
       <div
         ref={column}
-        onFocusCapture={noteFocus}
-        onScroll={noteSeen}
+        onFocusCapture={(event) => {
+          noteFocus(event)
+          seen.add(event.target)
+        }}
         // In a pane, it scrolls with what stands around it.
-        className="-mx-1 flex flex-col gap-4 p-1 in-data-dialog:max-h-[55dvh] in-data-dialog:overflow-y-auto"
+        className="-mx-1 flex flex-col gap-2.5 p-1 in-data-dialog:max-h-[max(55dvh,min(26.5rem,100dvh-11.5rem))] in-data-dialog:overflow-y-auto"
       >
         {runtime.map((variable, index) => (
           <RuntimeValueField
@@ -182,7 +180,7 @@ export function RuntimeValuesForm({
         <Button variant="outline" onClick={onCancel}>
           Cancel
         </Button>
-        <Button onClick={copyOnceSeen}>{submitLabel ?? 'Copy'}</Button>
+        <Button onClick={copy}>{submitLabel ?? 'Copy'}</Button>
       </DialogFooter>
     </>
   )

@@ -1,38 +1,51 @@
 import { type RefObject, useState } from 'react'
 import { dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
+import { itemTarget } from '../../foundation/state/screens.ts'
 import type { DroppedText } from '../../foundation/state/unsavedForms.ts'
 import { hasAnswers, type RuntimeFields } from './runtimeFields.ts'
 
 export const VALUES_TITLE = 'Fill in your values'
-export const VALUES_KEY = 'values'
 
 /** What stands in the boxes. */
 export type HeldValues = RefObject<RuntimeFields | null>
 
-/** Leads back to the item whose text asked for them, also once that is closed. */
-export type ValuesPlace = Pick<DroppedText, 'target' | 'opener'>
+/** Whose text asks for values: what was typed for it comes back to it alone. */
+export type ValuesOwner = Pick<DroppedText, 'key' | 'target' | 'opener'>
 
-/** Offers what was typed, if anything was; `again` does what asked for it. */
-export function dropValues(held: RuntimeFields | null, again: () => void, place?: ValuesPlace) {
-  if (!held || !hasAnswers(held)) return
-  dropText({ key: VALUES_KEY, held, what: `“${VALUES_TITLE}”`, reopen: again, ...place })
+/** The owner is closed or open; there `useOpener` gets what was typed. */
+export function valuesOwner(kind: 'block' | 'prompt', id: string) {
+  const key = `values of ${kind} ${id}`
+  return { key, opener: key, target: itemTarget(kind, id) }
+}
+
+/** What was typed, with what its owner needs to ask for it once more. */
+export interface TypedValues<Again> {
+  fields: RuntimeFields
+  again: Again
+}
+
+/** Offers what was typed, if anything was. */
+export function dropValues(owner: ValuesOwner, fields: RuntimeFields | null, again: unknown) {
+  if (!fields || !hasAnswers(fields)) return
+  const held: TypedValues<unknown> = { fields, again }
+  dropText({ ...owner, held, what: `“${VALUES_TITLE}”` })
 }
 
 /**
- * What was typed comes back with one click after "Cancel"; `again` does what asked for the values.
- * A form may also go on with what `held` has from before.
+ * What was typed comes back with one click after "Cancel". A form may also go on with what `held` has
+ * from before.
  */
 export function useReturningValues(
-  again: () => void,
+  owner: ValuesOwner,
+  again: unknown,
   onCancel: () => void,
   held: HeldValues,
-  place?: ValuesPlace,
 ) {
   const [before] = useState(held.current)
-  const returned = useReturnedText<RuntimeFields>(VALUES_KEY) ?? before
+  const returned = useReturnedText<TypedValues<unknown>>(owner.key)?.fields ?? before
   function cancel() {
-    dropValues(held.current, again, place)
+    dropValues(owner, held.current, again)
     onCancel()
   }
-  return { returned, held, onCancel: cancel, onDiscard: onCancel }
+  return { returned, held, formKey: owner.key, onCancel: cancel, onDiscard: onCancel }
 }

@@ -1,57 +1,51 @@
-import { type ReactElement, useState } from 'react'
+import { useState } from 'react'
 import type { ResolvedText, RuntimeTemplate } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { useOpener } from '../../foundation/state/droppedText.ts'
-import type { ScreenTarget } from '../../foundation/state/screens.ts'
+import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
+import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
+import { useRequest } from '../../foundation/useRequest.ts'
 import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
 import { RuntimeValuesDialog } from './RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from './RuntimeValuesForm.tsx'
-import { VALUES_KEY } from './useReturningValues.ts'
+import type { TypedValues, ValuesOwner } from './useReturningValues.ts'
+
+/** Gives the text as it is now; null leaves nothing to copy. */
+type ReadText = () => Promise<ResolvedText | null>
 
 interface PendingRuntimeCopy extends ResolvedText {
   template: RuntimeTemplate
-  charLimit: number | null
-  again: () => void
+  read: ReadText
   /** Ends the request: whether its text was copied. */
   settle: (copied: boolean) => void
 }
 
-interface RuntimeCopy {
-  /**
-   * Copies a text, once the person has filled in what it asks for; false when they don't. `again`
-   * is for those who come back to it.
-   */
-  copyResolved: (
-    resolved: ResolvedText,
-    again: () => void,
-    charLimit?: number | null,
-  ) => Promise<boolean>
-  /** For the host to place among its views. */
-  runtimeDialog: ReactElement | null
-}
-
-/** `item` is whose text it copies, and `copy` does it: what was typed for one that is closed leads back to it. */
-export function useRuntimeCopy(item?: ScreenTarget, copy?: () => void): RuntimeCopy {
+/** Copies texts of one owner, once the person has filled in what they ask for. */
+export function useRuntimeCopy(owner: ValuesOwner, charLimit: number | null = null) {
   const [pending, setPending] = useState<PendingRuntimeCopy | null>(null)
   const { shown, round } = useLastShown(pending)
-  const opener = `${VALUES_KEY} of ${JSON.stringify(item)}`
-  useOpener(opener, () => (shown?.again ?? copy)?.())
+  const { copied, showCopied } = useCopied()
+  const { run, running, problem } = useRequest()
 
-  async function copyResolved(
-    resolved: ResolvedText,
-    again: () => void,
-    charLimit: number | null = null,
-  ) {
+  async function copy(read: ReadText) {
+    // A second one, read late, would take the place of the values that are being filled in.
+    if (running) return
+    await run(async () => {
+      const resolved = await read()
+      if (resolved && (await copyResolved(resolved, read))) showCopied()
+    })
+  }
+  // Whoever had chosen some blocks gets the same ones, also once the prompt was closed.
+  useOpener<TypedValues<ReadText>>(owner.key, ({ again }) => void copy(again).then(keepOffering))
+
+  /** False when the person doesn't fill it in. */
+  async function copyResolved(resolved: ResolvedText, read: ReadText) {
     const { text, template } = resolved.preview ?? resolved
     if (!template) {
       await copyMarkdownToClipboard(text)
       return true
     }
-    pending?.settle(false)
-    return new Promise<boolean>((settle) =>
-      setPending({ ...resolved, template, charLimit, again, settle }),
-    )
+    return new Promise<boolean>((settle) => setPending({ ...resolved, template, read, settle }))
   }
 
   function close(copied: boolean) {
@@ -67,17 +61,20 @@ export function useRuntimeCopy(item?: ScreenTarget, copy?: () => void): RuntimeC
   }
 
   return {
-    copyResolved,
+    copy,
+    copied,
+    problem,
+    /** For the host to place among its views. */
     runtimeDialog: shown && (
       <RuntimeValuesDialog
         round={round}
         open={pending !== null}
         then="copy"
-        again={shown.again}
-        place={{ target: item, opener }}
+        owner={owner}
+        again={shown.read}
         runtime={shown.runtime}
         template={shown.template}
-        charLimit={shown.charLimit}
+        charLimit={charLimit}
         onCopy={copyFilled}
         onCancel={() => close(false)}
       />

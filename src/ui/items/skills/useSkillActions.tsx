@@ -3,12 +3,13 @@ import { skillZipFileName } from '../../../shared/skills/zip.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { downloadFile } from '../../foundation/downloadFile.ts'
+import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { RuntimeValuesDialog } from '../runtime/RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from '../runtime/RuntimeValuesForm.tsx'
 import type { RuntimeFields } from '../runtime/runtimeFields.ts'
-import { dropValues } from '../runtime/useReturningValues.ts'
+import { dropValues, type TypedValues, valuesOwner } from '../runtime/useReturningValues.ts'
 import {
   type FilledValues,
   runSkillAction,
@@ -18,10 +19,15 @@ import {
 } from './runSkillAction.ts'
 import { SkillMessageDialog, type SkillMessageRequest } from './SkillMessageDialog.tsx'
 
-interface ValuesRequest {
+/** What was asked for, and of which Skill. */
+interface Action {
   mode: SkillActionMode
+  id: string
+}
+
+interface ValuesRequest {
+  action: Action
   runtime: readonly RuntimeVariable[]
-  again: () => void
   answer: (filled: RuntimeFormResult | null) => void
 }
 
@@ -61,8 +67,7 @@ export function useSkillActions(): SkillActions {
           typed.current = filled?.fields ?? null
           resolve(filled)
         }
-        const id = runningId.current!
-        setAsk({ mode, runtime, again: () => run(mode, id), answer })
+        setAsk({ action: { mode, id: runningId.current! }, runtime, answer })
       }),
     showProblems: (title, messages) => showMessage(title, messages, null),
     confirmNotes: (title, confirmLabel, messages) => showMessage(title, messages, confirmLabel),
@@ -79,13 +84,17 @@ export function useSkillActions(): SkillActions {
     try {
       const outcome = await runSkillAction(mode, id, steps)
       // Who says no to its notes may want to fill in what was left empty.
-      if (outcome !== 'done') dropValues(typed.current, () => run(mode, id))
+      if (outcome !== 'done') dropValues(ownerOf(id), typed.current, { mode, id })
       else if (mode === 'copy') showCopied()
     } finally {
       runningId.current = null
       setBusy(false)
     }
   }
+
+  useOpener<TypedValues<Action>>(OPENER, ({ again: { mode, id } }) =>
+    run(mode, id).then(keepOffering),
+  )
 
   return {
     busy,
@@ -96,6 +105,13 @@ export function useSkillActions(): SkillActions {
   }
 }
 
+/** Whichever part of the screen offers these actions; where none does, the Skill itself is opened. */
+const OPENER = 'values of a Skill'
+
+function ownerOf(id: string) {
+  return { ...valuesOwner('prompt', id), opener: OPENER }
+}
+
 interface SkillDialogsProps {
   ask: ValuesRequest | null
   message: SkillMessageRequest | null
@@ -104,7 +120,7 @@ interface SkillDialogsProps {
 function SkillDialogs({ ask, message }: SkillDialogsProps) {
   const { shown: lastAsk, round } = useLastShown(ask)
   const { shown: lastMessage } = useLastShown(message)
-  const submitLabel = lastAsk && SKILL_ACTION_WORDS[lastAsk.mode].submit
+  const submitLabel = lastAsk && SKILL_ACTION_WORDS[lastAsk.action.mode].submit
   return (
     <>
       {lastAsk && submitLabel && (
@@ -112,7 +128,8 @@ function SkillDialogs({ ask, message }: SkillDialogsProps) {
           round={round}
           open={ask !== null}
           then={`choose ${submitLabel}`}
-          again={lastAsk.again}
+          owner={ownerOf(lastAsk.action.id)}
+          again={lastAsk.action}
           runtime={lastAsk.runtime}
           submitLabel={submitLabel}
           keepsAsWritten

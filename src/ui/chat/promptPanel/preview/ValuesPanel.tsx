@@ -1,6 +1,6 @@
 import { RuntimeValuesForm } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import { useReturningValues, VALUES_TITLE } from '../../../items/runtime/useReturningValues.ts'
-import type { useEntryRun } from './useEntryRun.ts'
+import { runOwner, type useEntryRun } from './useEntryRun.ts'
 
 interface ValuesPanelProps {
   run: ReturnType<typeof useEntryRun>
@@ -10,7 +10,7 @@ interface ValuesPanelProps {
 /** Asks for the values of what is about to be copied or run. */
 export function ValuesPanel({ run, pending }: ValuesPanelProps) {
   const { isSkill, runtime, template, charLimit } = pending
-  const values = useReturningValues(run.again, run.cancel, pending.held)
+  const values = useReturningValues(runOwner(pending), pending, run.cancel, pending.held)
   const submitLabel = run.awaited?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
     <section aria-labelledby="panel-values" className="flex flex-col gap-3">

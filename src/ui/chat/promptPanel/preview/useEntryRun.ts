@@ -4,12 +4,11 @@ import { writtenText } from '../../../../shared/markdown/writtenText.ts'
 import type { ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
-import { useForgottenText } from '../../../foundation/state/droppedText.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
 import { useRequest } from '../../../foundation/useRequest.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import { answeredText, hasAnswers } from '../../../items/runtime/runtimeFields.ts'
-import { type HeldValues, VALUES_KEY } from '../../../items/runtime/useReturningValues.ts'
+import { dropValues, type HeldValues } from '../../../items/runtime/useReturningValues.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
@@ -26,7 +25,8 @@ export interface RunAction {
 }
 
 /** The values that a copy or run waits for. */
-interface PendingRun extends ResolvedText {
+export interface PendingRun extends ResolvedText {
+  entryKey: string
   /** Else it is copied. */
   isRun: boolean
   /** Gives what is copied or run, as it is by then. */
@@ -38,6 +38,18 @@ interface PendingRun extends ResolvedText {
 
 /** By entry: who looks at another one meanwhile finds what they had typed. */
 const pendingRuns = new Map<string, PendingRun>()
+
+/** Opens what was typed for an entry in the panel. */
+export const VALUES_OPENER = 'values beside the chat'
+
+export function runOwner({ entryKey }: PendingRun) {
+  return { key: `${VALUES_OPENER}: ${entryKey}`, opener: VALUES_OPENER }
+}
+
+/** For the next preview of its entry. */
+export function resumeRun(pending: PendingRun) {
+  pendingRuns.set(pending.entryKey, pending)
+}
 
 /**
  * Copies the entry as it is now, or runs it. `runAction` is what the host can do with it at this
@@ -78,7 +90,8 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
   ) {
     const { skill, maxCharCount: charLimit = null, preview } = finished
     const isSkill = skill !== undefined
-    setPending({ ...finished, ...preview, isRun, read, held, isSkill, charLimit })
+    const entryKey = entry.key
+    setPending({ ...finished, ...preview, entryKey, isRun, read, held, isSkill, charLimit })
   }
 
   function start(isRun: boolean, read = () => readFinished(entry)) {
@@ -107,8 +120,10 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     const plan: CopyPlan = isSkill
       ? planCopy(latest, true)
       : { kind: 'text', text: answeredText(latest, values) }
-    if (plan.kind === 'refused') setRefused(plan.problems)
-    else if (plan.kind !== 'ask') {
+    if (plan.kind === 'refused') {
+      setRefused(plan.problems)
+      dropValues(runOwner(pending), pending.held.current, pending)
+    } else if (plan.kind !== 'ask') {
       await deliver(plan, isRun)
       apiClient.rememberedValues.remember(entries).catch(() => {})
     }
@@ -117,8 +132,5 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
 
   const awaited = pending?.isRun ? runAction : null
   const cancel = () => setPending(null)
-  /** Asks for the values once more. */
-  const again = () => pending && start(pending.isRun, pending.read)
-  useForgottenText(VALUES_KEY)
-  return { start, finish, cancel, again, pending, awaited, refused, problem, busy, copied }
+  return { start, finish, cancel, pending, awaited, refused, problem, busy, copied }
 }
