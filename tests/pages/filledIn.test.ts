@@ -162,13 +162,13 @@ test('what was filled in for somebody else is seen before it is copied', async (
 
   // So do those that somebody has looked through, also where a long text then moves them out of sight.
   const long = 'Cid\n'.repeat(14)
+  // The wheel is heard only in a window that is as large as its page.
+  await page.setViewportSize({ width: 1200, height: 780 })
   const look = async () => {
     await type('Cid')()
+    const end = (await copy.boundingBox())!.y - 60
     await boxes.first().hover()
-    const last = await boxes.last().elementHandle()
-    const isSeen = () =>
-      last!.evaluate((box) => box.getBoundingClientRect().bottom < innerHeight / 2 + 230)
-    while (!(await isSeen())) await page.mouse.wheel(0, 100)
+    while ((await boxes.last().boundingBox())!.y > end) await page.mouse.wheel(0, 100)
     await boxes.first().fill(long)
   }
   assert.equal(await copied(1, look), withFirst(long))
