@@ -26,7 +26,7 @@ interface BlockViewProps {
 export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const hasVariables = useFeature('variables')
   const { resolved, preview, problem } = useBlockText(block)
-  const { copy, copied, ...copying } = useRuntimeCopy(valuesOwner('block', block.id))
+  const { copy, copied, ...copying } = useRuntimeCopy(valuesOwner('block', block))
   const copyBlock = () => copy(() => readFinished({ kind: 'block', id: block.id }))
   useScreenHandle({ cancelEdit: onClose, copyCurrent: copyBlock })
 

@@ -6,11 +6,11 @@ import type { useResolvedPrompt } from './useResolvedPrompt.ts'
 
 /** Copies a prompt as it is now, or only some of its blocks. */
 export function usePromptCopy(
-  { id, maxCharCount }: ListedPrompt,
+  prompt: ListedPrompt,
   { resolved, read }: ReturnType<typeof useResolvedPrompt>,
   choice: BlockChoice,
 ) {
-  const { copy, ...copying } = useRuntimeCopy(valuesOwner('prompt', id), maxCharCount)
+  const { copy, ...copying } = useRuntimeCopy(valuesOwner('prompt', prompt), prompt.maxCharCount)
   return {
     ...copying,
     /** Also while the text is still being read; one that can't be read leaves nothing to copy. */

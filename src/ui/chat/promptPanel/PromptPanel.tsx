@@ -44,7 +44,7 @@ function LoadedPanel({ action }: PromptPanelProps) {
   if (selected && !shown) setSelectedKey(null)
   const [returns, setReturns] = useState(0)
   useOpener<TypedValues<PendingRun>>(VALUES_OPENER, ({ again }) => {
-    const entry = entries.find(({ key }) => key === again.entryKey)
+    const entry = entries.find(({ key }) => key === again.entry.key)
     if (!entry || isOut(entry)) return keepOffering()
     resumeRun(again)
     setSelectedKey(entry.key)

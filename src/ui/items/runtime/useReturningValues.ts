@@ -1,4 +1,5 @@
 import { type RefObject, useState } from 'react'
+import type { EntityType } from '../../../shared/items.ts'
 import { dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { itemTarget } from '../../foundation/state/screens.ts'
 import type { DroppedText } from '../../foundation/state/unsavedForms.ts'
@@ -10,12 +11,17 @@ export const VALUES_TITLE = 'Fill in your values'
 export type HeldValues = RefObject<RuntimeFields | null>
 
 /** Whose text asks for values: what was typed for it comes back to it alone. */
-export type ValuesOwner = Pick<DroppedText, 'key' | 'target' | 'opener'>
+export type ValuesOwner = Pick<DroppedText, 'key' | 'what' | 'target' | 'opener'>
 
 /** The owner is closed or open; there `useOpener` gets what was typed. */
-export function valuesOwner(kind: 'block' | 'prompt', id: string) {
+export function valuesOwner(kind: EntityType, { id, name }: { id: string; name: string }) {
   const key = `values of ${kind} ${id}`
-  return { key, opener: key, target: itemTarget(kind, id) }
+  return { key, what: valuesFor(name), opener: key, target: itemTarget(kind, id) }
+}
+
+/** Several may be on offer. */
+export function valuesFor(name: string): string {
+  return `${name}: “${VALUES_TITLE}”`
 }
 
 /** What was typed, with what its owner needs to ask for it once more. */
@@ -28,7 +34,7 @@ export interface TypedValues<Again> {
 export function dropValues(owner: ValuesOwner, fields: RuntimeFields | null, again: unknown) {
   if (!fields || !hasAnswers(fields)) return
   const held: TypedValues<unknown> = { fields, again }
-  dropText({ ...owner, held, what: `“${VALUES_TITLE}”` })
+  dropText({ ...owner, held })
 }
 
 /**

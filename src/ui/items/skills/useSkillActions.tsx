@@ -4,12 +4,18 @@ import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { downloadFile } from '../../foundation/downloadFile.ts'
 import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { RuntimeValuesDialog } from '../runtime/RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from '../runtime/RuntimeValuesForm.tsx'
 import type { RuntimeFields } from '../runtime/runtimeFields.ts'
-import { dropValues, type TypedValues, valuesOwner } from '../runtime/useReturningValues.ts'
+import {
+  dropValues,
+  type TypedValues,
+  type ValuesOwner,
+  valuesOwner,
+} from '../runtime/useReturningValues.ts'
 import {
   type FilledValues,
   runSkillAction,
@@ -19,17 +25,21 @@ import {
 } from './runSkillAction.ts'
 import { SkillMessageDialog, type SkillMessageRequest } from './SkillMessageDialog.tsx'
 
-/** What was asked for, and of which Skill. */
 interface Action {
   mode: SkillActionMode
+  /** That of the Skill. */
   id: string
 }
 
 interface ValuesRequest {
   action: Action
+  owner: ValuesOwner
   runtime: readonly RuntimeVariable[]
   answer: (filled: RuntimeFormResult | null) => void
 }
+
+/** Whatever offers these actions on the screen takes typed values back; where nothing does, the Skill is opened. */
+const OPENER = 'values of a Skill'
 
 export interface SkillActions {
   /** One of them is running. */
@@ -49,6 +59,11 @@ export function useSkillActions(): SkillActions {
   const runningId = useRef<string>(null)
   const typed = useRef<RuntimeFields>(null)
   const { copied, showCopied } = useCopied()
+  const { prompts } = useAppData()
+  const ownerOf = (id: string): ValuesOwner => {
+    const name = prompts.find((prompt) => prompt.id === id)?.name ?? 'Skill'
+    return { ...valuesOwner('prompt', { id, name }), opener: OPENER }
+  }
 
   const showMessage = (title: string, messages: readonly string[], confirmLabel: string | null) =>
     new Promise<boolean>((resolve) => {
@@ -67,7 +82,8 @@ export function useSkillActions(): SkillActions {
           typed.current = filled?.fields ?? null
           resolve(filled)
         }
-        setAsk({ action: { mode, id: runningId.current! }, runtime, answer })
+        const id = runningId.current!
+        setAsk({ action: { mode, id }, owner: ownerOf(id), runtime, answer })
       }),
     showProblems: (title, messages) => showMessage(title, messages, null),
     confirmNotes: (title, confirmLabel, messages) => showMessage(title, messages, confirmLabel),
@@ -105,13 +121,6 @@ export function useSkillActions(): SkillActions {
   }
 }
 
-/** Whichever part of the screen offers these actions; where none does, the Skill itself is opened. */
-const OPENER = 'values of a Skill'
-
-function ownerOf(id: string) {
-  return { ...valuesOwner('prompt', id), opener: OPENER }
-}
-
 interface SkillDialogsProps {
   ask: ValuesRequest | null
   message: SkillMessageRequest | null
@@ -128,7 +137,7 @@ function SkillDialogs({ ask, message }: SkillDialogsProps) {
           round={round}
           open={ask !== null}
           then={`choose ${submitLabel}`}
-          owner={ownerOf(lastAsk.action.id)}
+          owner={lastAsk.owner}
           again={lastAsk.action}
           runtime={lastAsk.runtime}
           submitLabel={submitLabel}

@@ -8,7 +8,11 @@ import { useCopied } from '../../../foundation/useCopied.ts'
 import { useRequest } from '../../../foundation/useRequest.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import { answeredText, hasAnswers } from '../../../items/runtime/runtimeFields.ts'
-import { dropValues, type HeldValues } from '../../../items/runtime/useReturningValues.ts'
+import {
+  dropValues,
+  type HeldValues,
+  valuesFor,
+} from '../../../items/runtime/useReturningValues.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
@@ -26,7 +30,7 @@ export interface RunAction {
 
 /** The values that a copy or run waits for. */
 export interface PendingRun extends ResolvedText {
-  entryKey: string
+  entry: ArtifactEntry
   /** Else it is copied. */
   isRun: boolean
   /** Gives what is copied or run, as it is by then. */
@@ -42,13 +46,13 @@ const pendingRuns = new Map<string, PendingRun>()
 /** Opens what was typed for an entry in the panel. */
 export const VALUES_OPENER = 'values beside the chat'
 
-export function runOwner({ entryKey }: PendingRun) {
-  return { key: `${VALUES_OPENER}: ${entryKey}`, opener: VALUES_OPENER }
+export function runOwner({ entry: { key, name } }: PendingRun) {
+  return { key: `${VALUES_OPENER}: ${key}`, what: valuesFor(name), opener: VALUES_OPENER }
 }
 
 /** For the next preview of its entry. */
 export function resumeRun(pending: PendingRun) {
-  pendingRuns.set(pending.entryKey, pending)
+  pendingRuns.set(pending.entry.key, pending)
 }
 
 /**
@@ -90,8 +94,7 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
   ) {
     const { skill, maxCharCount: charLimit = null, preview } = finished
     const isSkill = skill !== undefined
-    const entryKey = entry.key
-    setPending({ ...finished, ...preview, entryKey, isRun, read, held, isSkill, charLimit })
+    setPending({ ...finished, ...preview, entry, isRun, read, held, isSkill, charLimit })
   }
 
   function start(isRun: boolean, read = () => readFinished(entry)) {
