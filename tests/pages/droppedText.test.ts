@@ -218,3 +218,55 @@ test('values that were typed for a text come back as well', async (t) => {
   for (const name of ['Value', 'Name']) await value(name).fill('')
   await holds(value('Name'), '')
 })
+
+test('typed values come back to what was to be copied, and to nothing else', async (t) => {
+  const ids: string[] = []
+  const { page, backEnd } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      const add = async (path: string, item: object) =>
+        (await request<{ id: string }>('renderer', 'POST', path, item)).body.id
+      await add('/variables', { name: 'who', runtime: true, value: '' })
+      const blockRefs = []
+      for (const name of ['Hello', 'Bye']) {
+        const blockId = await add('/blocks', { name, type: 'Task', content: `${name} {{who}}` })
+        blockRefs.push({ blockId, includeName: false, includeType: false })
+      }
+      const prompt = { description: '', tags: [] }
+      ids.push(await add('/prompts', { ...prompt, name: 'Mail', saveMode: 'dynamic', blockRefs }))
+      const staticText = 'For {{who}}'
+      await add('/prompts', { ...prompt, name: 'Bill', saveMode: 'static', staticText })
+    },
+  })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const who = page.getByRole('textbox', { name: 'who' })
+  async function typeAndClose(value: string) {
+    await who.fill(value)
+    await page.keyboard.press('Escape')
+    await who.waitFor({ state: 'detached' })
+    await page.keyboard.press('Escape')
+    await button('Copy to Clipboard').waitFor({ state: 'detached' })
+  }
+  await button('Prompts').click()
+  await button('Mail').click()
+  await button('Choose which blocks to copy').last().click()
+  await page.getByRole('checkbox', { name: 'Bye' }).click()
+  await button('Copy 1 of 2').click()
+  await typeAndClose('Ann')
+  await page.getByText('Mail: “Fill in your values” was closed').waitFor()
+  await button('Bring it back').click()
+  await who.waitFor()
+  await showsBriefly(page, 'Copied', () => page.keyboard.press('Enter'))
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'Hello Ann')
+
+  await button('Copy to Clipboard').click()
+  await typeAndClose('Bob')
+  await backEnd.request('renderer', 'DELETE', `/prompts/${ids[0]}`)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await button('Mail').waitFor({ state: 'detached' })
+  await button('Bring it back').click()
+  await page.getByText('“Mail” was deleted').waitFor()
+  await button('Bill').click()
+  await button('Copy to Clipboard').click()
+  await t.waitFor(async () => assert.equal(await who.inputValue(), 'Ann'), { timeout: PATIENCE_MS })
+})

@@ -125,6 +125,9 @@ test('a team’s item says whose it is wherever one’s own may have the same na
 
   await page.getByRole('button', { name: 'Build', exact: true }).click()
   await page.getByRole('group', { name: 'Tone' }).filter({ has: mark }).waitFor()
+
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  for (const place of ['Sales', 'Bakery']) await hits.filter({ hasText: place }).waitFor()
 })
 
 test('kinds stand beside all names of a list or none', async (t) => {

@@ -97,6 +97,13 @@ test('a prompt built of blocks from elsewhere stays in its folder', async (t) =>
   await press(page, 'Show all')
   await page.getByRole('group', { name: 'Tone' }).waitFor()
   await location.waitFor()
+
+  // It holds until something else is picked there.
+  await goTo(page, 'Prompts')
+  await goTo(page, 'Build')
+  await page.getByRole('group', { name: 'Tone' }).waitFor()
+  await press(page, 'Films')
+  await page.getByRole('group', { name: 'Tone' }).waitFor({ state: 'detached' })
 })
 
 test('a new item goes where the person chooses, which is said before others see it', async (t) => {
