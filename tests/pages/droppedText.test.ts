@@ -160,9 +160,15 @@ test('values that were typed for a text come back as well', async (t) => {
   await bringBack.click()
   await holds(value('who'), 'Not this')
   await page.keyboard.press('Escape')
-  await bringBack.waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await button('Mail').click()
-  await bringBack.waitFor({ state: 'detached' })
+  await page.getByRole('heading', { name: 'Mail' }).waitFor()
+  await bringBack.click()
+  await holds(value('who'), 'Not this')
+  await page.keyboard.press('Escape')
+  await button('Dismiss').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await button('Mail').click()
 
   // What is written about an item isn't lost by "Cancel" either, nor when another one is opened.
   await button('Expected Output').click()

@@ -114,8 +114,10 @@ export function useOpener<Held>(name: string, open: (held: Held) => void) {
   const opener = useLatestCallback(open)
   useEffect(() => {
     const openIt = (held: unknown) => opener(held as Held)
+    // Several parts of a screen may open the same.
+    const isFirst = !openers.has(name)
     openers.set(name, openIt)
-    if (comingBack?.opener === name) opener(comingBack.held as Held)
+    if (isFirst && comingBack?.opener === name) opener(comingBack.held as Held)
     return () => {
       if (openers.get(name) === openIt) openers.delete(name)
     }

@@ -13,13 +13,13 @@ export type HeldValues = RefObject<RuntimeFields | null>
 /** Whose text asks for values: what was typed for it comes back to it alone. */
 export type ValuesOwner = Pick<DroppedText, 'key' | 'what' | 'target' | 'opener'>
 
-/** The owner is closed or open; there `useOpener` gets what was typed. */
+/** An item, which may be closed by the time that its view takes back what was typed (`useOpener`). */
 export function valuesOwner(kind: EntityType, { id, name }: { id: string; name: string }) {
   const key = `values of ${kind} ${id}`
   return { key, what: valuesFor(name), opener: key, target: itemTarget(kind, id) }
 }
 
-/** Several may be on offer. */
+/** Those of several items may be on offer. */
 export function valuesFor(name: string): string {
   return `${name}: “${VALUES_TITLE}”`
 }

@@ -10,8 +10,8 @@ const MOST = 0.75
 export function useSeenBoxes(
   boxes: RefObject<readonly (Element | null)[]>,
   values: ReadonlyMap<string, unknown>,
-): Set<Element | null> {
-  const [seen] = useState(() => new Set<Element | null>())
+): Set<Element> {
+  const [seen] = useState(() => new Set<Element>())
   useEffect(() => {
     // Until they are there, the boxes are lower, and more of them in sight.
     if (values.size === 0) return
