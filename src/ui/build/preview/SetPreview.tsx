@@ -20,7 +20,7 @@ interface SetPreviewProps extends Steps {
 
 /** The texts of all steps as one, to read and to copy. */
 export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPreviewProps) => {
-  // Another set that is opened here has another one.
+  // Another set that is opened here has a key of its own.
   const key = `values of set ${useId()}`
   useForgottenText(key)
   const owner = { key, opener: key, what: `“${VALUES_TITLE}”` }
