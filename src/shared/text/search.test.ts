@@ -29,6 +29,9 @@ for (const [query, text] of [
   ['читает', 'Она́ чита́ет'],
   ['hanyu', 'Hànyǔ'],
   ['coeur eleve', 'Cœur élevé'],
+  ['Zolty', 'żółty'],
+  ['smorrebrod', 'Smørrebrød'],
+  ['schön', 'schon'],
   ['a full refund to', 'Never promise a **full refund** to anybody'],
   ['a **full** refund', 'a full refund'],
   ['run npm test now', 'Run `npm test` _now_'],
@@ -43,6 +46,16 @@ for (const [query, text] of [
 ] as const) {
   test(`"${query}" finds "${text}"`, () => assert.ok(matchesSearch(query, text)))
 }
+
+test('a mark that makes another syllable is no accent', () => {
+  for (const [query, text] of [
+    ['カイト', 'ガイド'],
+    ['カ', 'ガ'],
+    ['हद', 'हिंदी'],
+  ] as const) {
+    assert.ok(!matchesSearch(query, `${text} é`), text)
+  }
+})
 
 test('a text with an endless row of signs is searched at once', () => {
   for (const sign of '_ *[') assert.ok(matchesSearch('b', `a${sign.repeat(1_000_000)}b](`))

@@ -86,29 +86,27 @@ const FORMAT_SIGNS =
   /[*`]+|(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])|(?<=\{\{) +| {1,9}(?=\}\})/gu
 
 /**
- * No keyboard has the stress of "чита́ет" or the tones of "hànyǔ", and who is in a hurry types "eleve"; in capitals,
- * "ß" is "SS" and "ı" is "I"; many write no hamza on an alef, and no dots on the last letter of an Arabic word. Such
- * words may differ as names, but who searches for one wants to see the other.
+ * Who searches leaves out accents, or has no keys for them, as for the stress of "чита́ет" and the tones of
+ * "hànyǔ". Such words may differ as names, but who types one wants to see the other.
  */
 function spelledAlike(key: string): string {
-  return key.replace(OTHERWISE_SPELLED, (letter) => {
-    const known = BARE.get(letter)
-    if (known !== undefined) return known
-    const bare = letter.normalize('NFD').replace(/\p{M}/gu, '')
-    BARE.set(letter, bare)
-    return bare
-  })
+  if (!MAY_HAVE_ACCENTS.test(key)) return key
+  const bare = key.normalize('NFD').replace(/[\u0300-\u036f\u0653-\u0655]+/g, '')
+  return bare.normalize('NFC').replace(/[ßæœøłđıىية]/g, (letter) => OTHERWISE_SPELLED[letter]!)
 }
 
-/** Small letters of Latin, Greek and Cyrillic with accents, accents by themselves, and some Arabic ones. */
-const OTHERWISE_SPELLED =
-  /[\u0300-\u036f]|[\u00df-\u024f\u0390\u03ac-\u03b0\u03ca-\u03ce\u0450-\u045f\u1e00-\u1fffأإآىة]/g
+/** Latin, Greek, Cyrillic and Arabic. In other scripts, marks make another letter or syllable. */
+const MAY_HAVE_ACCENTS = /[\u00df-\u06ff\u1e00-\u1fff]/
 
-const BARE = new Map([
-  ['ß', 'ss'],
-  ['ı', 'i'],
-  ['œ', 'oe'],
-  ['æ', 'ae'],
-  ['ى', '\u06cc'], // yeh, as `readingKey` has it
-  ['ة', 'ه'],
-])
+const OTHERWISE_SPELLED: Record<string, string> = {
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ø: 'o',
+  ł: 'l',
+  đ: 'd',
+  ı: 'i',
+  ى: '\u06cc', // yeh, as `readingKey` has it
+  ي: '\u06cc',
+  ة: 'ه',
+}

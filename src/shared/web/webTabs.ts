@@ -4,7 +4,7 @@
  */
 import { cutText } from '../cutText.ts'
 import { isPlainObject } from '../isPlainObject.ts'
-import { readingKey } from '../text/readingKey.ts'
+import { joinFields, normalizeQuery } from '../text/search.ts'
 
 export type WebBookmark = { id: string; title: string; url: string }
 export type WebHistoryEntry = { id: string; url: string; title: string; visitedAt: string }
@@ -190,9 +190,10 @@ export function cleanHistoryTitle(title: string, url: string): string {
 
 /** Whether the title and address together hold every word of a search text. */
 export function matchesWebHistoryQuery(entry: WebHistoryEntry, query: string): boolean {
-  const text = readingKey(`${entry.title}\n${entry.url}`)
-  const words = readingKey(query).split(/\s+/)
-  return words.every((word) => text.includes(word))
+  const text = joinFields([entry.title, entry.url])
+  return normalizeQuery(query)
+    .split(/\s+/)
+    .every((word) => text.includes(word))
 }
 
 export function historyEntryLabel(entry: WebHistoryEntry): string {

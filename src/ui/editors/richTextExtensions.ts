@@ -3,7 +3,8 @@
 import { type Editor, Extension, InputRule, Mark, Node, wrappingInputRule } from '@tiptap/core'
 import { history, redo, undo } from '@tiptap/pm/history'
 import type { Node as PmNode } from '@tiptap/pm/model'
-import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { Plugin } from '@tiptap/pm/state'
+import { liftTarget } from '@tiptap/pm/transform'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import type { Layout } from '../../shared/markdown/textDocument.ts'
 import { writeText } from '../../shared/markdown/writeText.ts'
@@ -69,7 +70,7 @@ const Escaped = Mark.create({
 /** A list is written with the signs that it was typed with. */
 const withMarker = (match: RegExpMatchArray) => ({ layout: { marker: match.at(-1) } })
 
-/** In a list, the next entry has its marker already: who types it, too, means the same. */
+/** In a list, a new entry has its marker already: who types it, too, means the same. */
 function ownMarkerRule(
   find: RegExp,
   isOwn: (list: PmNode, index: number, marker: string) => boolean,
@@ -79,16 +80,21 @@ function ownMarkerRule(
     handler({ state, range, match }) {
       const $from = state.doc.resolve(range.from)
       const isEntry = $from.depth > 2 && $from.node(-1).type.name === 'listItem'
-      const isFirst = isEntry && $from.index(-1) === 0 && $from.index(-2) > 0
-      if (!isFirst || !isOwn($from.node(-2), $from.index(-2), match[1])) return null
+      const isNew = isEntry && $from.index(-2) > 0 && $from.node(-1).textContent === match[0]
+      if (!isNew || !isOwn($from.node(-2), $from.index(-2), match[1])) return null
       state.tr.delete(range.from, range.to)
       return undefined
     },
   })
 }
 
-/** Behind a list's marker, as in "- 50 €": it was the sign of a sum. "+" mostly is, and begins no list. */
-const AMOUNT = /^(?:[€$£] ?\d|\d[\d.,]* ?(?:[€$£]|EUR|USD|GBP|CHF))$/
+/** What stands above the line that a rule is for. */
+function nodeAbove({ state: { doc }, range }: Parameters<InputRule['handler']>[0]): PmNode | null {
+  return doc.resolve(doc.resolve(range.from).before()).nodeBefore
+}
+
+/** Behind "- ", it shows that the sign was no list's marker, but a minus. */
+const AMOUNT = /^(?:\p{Sc} ?\d|\d[\d.,' ]*-? ?(?:\p{Sc}|EUR|USD|GBP|CHF))$/u
 
 const BulletList = Node.create({
   name: 'bulletList',
@@ -98,35 +104,32 @@ const BulletList = Node.create({
   renderHTML: () => ['ul', {}, 0],
   addInputRules() {
     const { type } = this
-    const isPlus = (marker?: string) => marker === '+'
+    // "+" begins none: it mostly stands before a sum.
     const find = /^([-*]) $/
     const wrap = wrappingInputRule({ find, type, getAttributes: withMarker })
     return [
       ownMarkerRule(
         /^([-+*]) $/,
         (list, _, marker) =>
-          list.type === type && isPlus(marker) === isPlus(list.attrs.layout?.marker),
+          list.type === type && (marker === '+') === (list.attrs.layout?.marker === '+'),
       ),
       new InputRule({
         find,
         handler(props) {
-          const { state, range, match } = props
-          const { nodeBefore } = state.doc.resolve(state.doc.resolve(range.from).before())
-          const isSum = match[1] === '-' && nodeBefore?.textContent.startsWith('+ ')
-          return isSum ? null : wrap.handler(props)
+          const above = nodeAbove(props)
+          const isSum = above?.type.name === 'paragraph' && /^[-+] /.test(above.textContent)
+          return isSum && props.match[1] === '-' ? null : wrap.handler(props)
         },
       }),
       new InputRule({
         find: AMOUNT,
-        handler({ state: { doc, schema, tr }, range, match: [amount] }) {
+        handler({ state: { doc, tr }, range, match: [amount] }) {
           const $from = doc.resolve(range.from)
           const list = $from.depth > 2 ? $from.node(-2) : null
-          const isNew = list?.type === type && list.childCount === 1
+          const isNew = list?.childCount === 1 && list.textContent === amount
           if (!isNew || list.attrs.layout?.marker !== '-') return null
-          const line = schema.node('paragraph', null, schema.text(`- ${amount}`))
-          const start = $from.before(-2)
-          tr.replaceWith(start, start + list.nodeSize, line)
-          tr.setSelection(TextSelection.create(tr.doc, start + line.nodeSize - 1))
+          const line = $from.blockRange()!
+          tr.lift(line, liftTarget(line)!).insertText('- ', tr.mapping.map(range.from))
           return undefined
         },
       }),
@@ -162,11 +165,10 @@ const OrderedList = Node.create({
       new InputRule({
         find,
         handler(props) {
-          const { state, range, match } = props
-          const { nodeBefore } = state.doc.resolve(state.doc.resolve(range.from).before())
+          const above = nodeAbove(props)
+          const [, number] = props.match
           // A list is counted through: behind another number, the line is text.
-          const isList =
-            match[1] === '1' || (nodeBefore !== null && continues(nodeBefore, match[1]))
+          const isList = number === '1' || (above !== null && continues(above, number))
           return isList ? wrap.handler(props) : null
         },
       }),

@@ -1,6 +1,6 @@
 /** A skill's short name at the start of the message: finding it, and writing it there. */
 
-import { readingKey } from '../../../shared/text/readingKey.ts'
+import { joinFields } from '../../../shared/text/search.ts'
 import type { SkillChoice } from './skillChoices.ts'
 
 /** What stands behind a "/" at the very start, also a wide one of an input method; null without one. */
@@ -54,5 +54,5 @@ function tokenOf({ slug }: SkillChoice): string {
 }
 
 function squashed(text: string): string {
-  return readingKey(text).replace(/[\s_-]/g, '')
+  return joinFields([text]).replace(/[\s_-]/g, '')
 }
