@@ -273,15 +273,17 @@ test('words are copied with their marks, but without the colours and font of the
   })
   await page.getByRole('button', { name: 'Prompts', exact: true }).click()
   await page.getByRole('button', { name: 'Letter', exact: true }).click()
-  const end = page.locator('.markdown-text p').last()
-  await end.waitFor()
+  const lines = page.locator('.markdown-text p')
+  const threeClicks = { clickCount: 3, position: { x: 5, y: 5 } }
+  await lines.last().waitFor()
   const link = '<a href="https://lake.example/" rel="noopener noreferrer">'
   for (const [select, copied] of [
     [() => selectWords(page, 'all', 'we'), '<p><strong>all</strong>,</p>\n<p>we</p>'],
     [() => selectWords(page, 'eet', 'soon'), `${link}eet</a> <em>soon</em>`],
     [() => selectWords(page, 'arm', 'coats'), '<strong>arm</strong> coats'],
     [() => selectWords(page, 'Bring ', 'Bring '), 'Bring&nbsp;'],
-    [() => end.click({ clickCount: 3, position: { x: 5, y: 5 } }), 'The <strong>school</strong>'],
+    [() => lines.first().click(threeClicks), 'Dear <strong>all</strong>,'],
+    [() => lines.last().click(threeClicks), 'The <strong>school</strong>'],
   ] as const) {
     // Until the code for it has been loaded, the browser copies.
     let html: string
@@ -297,6 +299,30 @@ test('words are copied with their marks, but without the colours and font of the
     } while (html !== copied && Date.now() - start < PATIENCE_MS)
     assert.equal(html, copied)
   }
+})
+
+test('over several blocks, their texts are copied without what can’t be selected', async (t) => {
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      for (const [type, content] of [
+        ['Role', 'Be kind.'],
+        ['Task', 'Say:\n\n- hello'],
+      ]) {
+        await request('renderer', 'POST', '/blocks', { name: type, type, content, tags: [] })
+      }
+    },
+  })
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByText('Be kind.').waitFor()
+  const copied = async () => {
+    await selectWords(page, 'Be kind', 'hello', 'body')
+    await page.keyboard.press('Control+c')
+    const text = await page.evaluate(() => navigator.clipboard.readText())
+    assert.equal(text, 'Be kind.\n\nSay:\n\n- hello')
+  }
+  // Until the code for it has been loaded, the browser copies.
+  await t.waitFor(copied, { timeout: PATIENCE_MS })
 })
 
 /** From the first place of one text to the end of another. */

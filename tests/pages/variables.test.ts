@@ -152,10 +152,21 @@ test('a name that was copied as a whole line brings no line break into a value',
   await button(page, 'Variables').click()
   await button(page, 'New variable').first().click()
   const value = page.getByLabel('Value', { exact: true })
-  await value.fill('Halder ')
-  await page.evaluate(() => navigator.clipboard.writeText('& Sohn\r\n'))
-  await value.press('Control+v')
-  assert.equal(await value.inputValue(), 'Halder & Sohn')
+  await page.evaluate(() => navigator.clipboard.writeText('Halder\r\n'))
+  for (const [before, after, pasted] of [
+    ['', '', 'Halder'],
+    ['', ' & Sohn', 'Halder & Sohn'],
+    ['Dear ', ',\nhello', 'Dear Halder,\nhello'],
+    ['Adler\n', 'Kim', 'Adler\nHalder\nKim'], // a line of its own
+  ]) {
+    await value.fill(before + after)
+    await value.evaluate(
+      (area: HTMLTextAreaElement, at) => area.setSelectionRange(at, at),
+      before.length,
+    )
+    await value.press('Control+v')
+    assert.equal(await value.inputValue(), pasted)
+  }
 })
 
 test('a long name gives way to the values when the window gets narrow', async (t) => {

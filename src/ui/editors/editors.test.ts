@@ -161,10 +161,23 @@ test('a list that is typed with all its markers is the same one', async (t) => {
 
 test('a sum that is typed with its sign is no entry of a list', async (t) => {
   const page = await open(t, '')
-  await page.keyboard.type('+ 19,00 € fee\n- credit 5\nso\n- 50,00 € left\n- 3 eggs')
-  const sum = '\\+ 19,00 € fee\n\n\\- credit 5\n\nso\n\n\\- 50,00 € left\n\n- 3 eggs'
-  assert.equal(await storedText(page), sum)
+  await page.keyboard.type('+ 19,00 € fee\n- credit 5\n- rest 7\nso\n- $5 left\nor\n- 3 eggs')
+  const sum = '\\+ 19,00 € fee\n\n\\- credit 5\n\n\\- rest 7\n\nso\n\n\\- $5 left'
+  assert.equal(await storedText(page), `${sum}\n\nor\n\n- 3 eggs`)
 })
+
+for (const [what, before, typed, stored] of [
+  ['a sum before an entry’s text', 'a\n- for you', '5 € ', 'a\n\n- 5 € for you'],
+  ['a sign before an entry’s text', '- a\n5 °C', '- ', '- a\n- \\- 5 °C'],
+] as const) {
+  test(`typing takes nothing away: ${what}`, async (t) => {
+    const page = await open(t, '')
+    await page.keyboard.type(before)
+    await page.keyboard.press('Home')
+    await page.keyboard.type(typed)
+    assert.equal(await storedText(page), stored)
+  })
+}
 
 const paste = (page: Page, html: string, plain: string) =>
   page.evaluate(

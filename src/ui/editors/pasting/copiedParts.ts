@@ -14,29 +14,62 @@ export function copyPartsAsShown() {
     const selection = getSelection()
     // Fields and editors copy by themselves.
     if (event.defaultPrevented || !event.clipboardData || selection?.isCollapsed !== false) return
-    const words = String(selection).replaceAll('\u00A0', ' ')
-    if (words.trim() === '') return
-    const range = withoutTouchedLines(selection.getRangeAt(0))
-    if (isShownAsWritten(range)) {
-      event.clipboardData.setData('text/plain', words.replace(/^\n+|\n+$/g, ''))
-    } else {
+    const range = selectedWords(selection.getRangeAt(0))
+    if (!range) return
+    let plain = String(selection)
+      .replaceAll('\u00A0', ' ')
+      .replace(/^\n+|\n+$/g, '')
+    if (!isShownAsWritten(range)) {
       const { part, hasSigns } = selectedPart(range)
       part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))
       event.clipboardData.setData('text/html', part.innerHTML)
-      event.clipboardData.setData('text/plain', hasSigns ? plainText(htmlToMarkdown(part)) : words)
+      if (hasSigns) plain = plainText(htmlToMarkdown(part))
     }
+    event.clipboardData.setData('text/plain', plain)
     event.preventDefault()
   })
+}
+
+/** Three clicks select a line right up to the next one, and who drags too far what can't be selected. */
+function selectedWords(selected: Range): Range | null {
+  const { startContainer, startOffset, endContainer, endOffset } = selected
+  const hasWords = (text: Text) => {
+    const end = text === endContainer ? endOffset : text.length
+    const words = text.data.slice(text === startContainer ? startOffset : 0, end)
+    return /[^\n]/.test(words) && canBeSelected(text)
+  }
+  const texts = textsIn(selected)
+  const first = texts.find(hasWords)
+  const last = texts.findLast(hasWords)
+  if (!first || !last) return null
+  const range = selected.cloneRange()
+  if (first !== startContainer) range.setStart(first, 0)
+  if (last !== endContainer) range.setEnd(last, last.length)
+  return range
+}
+
+function textsIn(range: Range): Text[] {
+  const root = elementOf(range.commonAncestorContainer)!
+  return allTexts(root).filter((text) => range.intersectsNode(text))
+}
+
+function allTexts(root: Node): Text[] {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  return texts
+}
+
+function canBeSelected(text: Text): boolean {
+  return getComputedStyle(text.parentElement!).userSelect !== 'none'
 }
 
 /** Code, drafts in a frame, changes and kept answers: their signs say all, and their lines are to wrap. */
 const AS_WRITTEN = 'pre, [class*="whitespace-pre"]'
 
 function isShownAsWritten(range: Range): boolean {
-  const content = range.cloneContents()
-  if (content.querySelector('del')) return false // it has no sign yet
-  if (elementOf(range.commonAncestorContainer)?.closest(AS_WRITTEN)) return true
-  return content.querySelector(AS_WRITTEN)?.textContent.trim() === content.textContent.trim()
+  const isWritten = elementOf(range.commonAncestorContainer)!.closest(AS_WRITTEN) !== null
+  return isWritten && !range.cloneContents().querySelector('del') // it has no sign yet
 }
 
 const HAS_SIGNS = 'hr, li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6, del'
@@ -47,6 +80,13 @@ const ONE_LINE = 'p, li, td, th, :not(pre) > code'
 function selectedPart(range: Range): { part: HTMLElement; hasSigns: boolean } {
   const common = elementOf(range.commonAncestorContainer)!
   const content = range.cloneContents()
+  const copies = allTexts(content)
+  for (const [index, text] of textsIn(range).entries()) {
+    if (canBeSelected(text)) continue
+    let left: ChildNode = copies[index]!
+    while (left.parentElement?.textContent === text.data) left = left.parentElement
+    left.remove()
+  }
   const hasSigns = content.querySelector(HAS_SIGNS) !== null
   const text = common.closest('blockquote, .markdown-part, .markdown-text') ?? common.parentElement!
   const outer = (!hasSigns && common.closest(ONE_LINE)) || text
@@ -58,31 +98,14 @@ function selectedPart(range: Range): { part: HTMLElement; hasSigns: boolean } {
     copy.append(...part.childNodes)
     part.append(copy)
   }
-  for (const element of part.querySelectorAll('.select-none')) element.remove()
   // What is shown as it was typed has no elements for its lines.
   for (const element of part.querySelectorAll('[class*="whitespace-pre"]')) {
     element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
   }
+  // A copy draws the lines of tables that have a head.
+  for (const table of part.querySelectorAll('table')) table.createTHead()
   if (hasSigns) keepFirstNumbers(part, range.startContainer)
   return { part, hasSigns }
-}
-
-/** Three clicks select a line right up to the next one. */
-function withoutTouchedLines(selected: Range): Range {
-  const range = selected.cloneRange()
-  const texts = document.createTreeWalker(document, NodeFilter.SHOW_TEXT)
-  const isBlank = () => !texts.currentNode.nodeValue?.trim()
-  if (range.startOffset === range.startContainer.nodeValue?.length) {
-    texts.currentNode = range.startContainer
-    while (texts.nextNode() && isBlank());
-    range.setStartBefore(texts.currentNode)
-  }
-  if (range.endOffset === 0) {
-    texts.currentNode = range.endContainer
-    while (texts.previousNode() && isBlank());
-    range.setEndAfter(texts.currentNode)
-  }
-  return range
 }
 
 /** The entries that the part begins in would count from 1. */
