@@ -258,7 +258,7 @@ test('an answer is copied with its formats, and as it is written where only that
   async function copyReply(text: string) {
     await button(page, 'New chat').click()
     server.play(text)
-    await messageBox(page).fill('An ad')
+    await messageBox(page).fill('An **ad**')
     await page.keyboard.press('Enter')
     const reply = page.getByRole('article', { name: 'Reply' })
     await reply.getByRole('button', { name: 'Copy' }).click()
@@ -276,13 +276,13 @@ test('an answer is copied with its formats, and as it is written where only that
   await copyReply(answer)
   const tea = '<h1>Tea</h1>\n<p>2*3 cups,<br><strong>warm</strong><br>and calm</p>\n'
   assert.equal(await copiedHtml(), tea)
-  // Selected a little too far, it comes without the model's name.
+  // Selected with one's own message, and a little too far, it comes without the model's name.
   await page.getByRole('article', { name: 'Reply' }).evaluate((reply) => {
-    getSelection()!.selectAllChildren(reply)
+    getSelection()!.selectAllChildren(reply.parentElement!)
   })
   await page.keyboard.press('Control+c')
   const selected = await page.evaluate(() => navigator.clipboard.readText())
-  assert.equal(selected, '# Tea\n\n2*3 cups,\nwarm\nand calm')
+  assert.equal(selected, 'An ad\n\n# Tea\n\n2*3 cups,\nwarm\nand calm')
   await copyReply(answer)
 
   await messageBox(page).press('Control+v')

@@ -160,10 +160,19 @@ test('a list that is typed with all its markers is the same one', async (t) => {
 })
 
 test('a sum that is typed with its sign is no entry of a list', async (t) => {
-  const page = await open(t, '')
-  await page.keyboard.type('+ 19,00 € fee\n- credit 5\n- rest 7\nso\n- $5 left\nor\n- 3 eggs')
-  const sum = '\\+ 19,00 € fee\n\n\\- credit 5\n\n\\- rest 7\n\nso\n\n\\- $5 left'
-  assert.equal(await storedText(page), `${sum}\n\nor\n\n- 3 eggs`)
+  const page = await open(t, 'Rent 9\n\\+ fee 3')
+  await page.keyboard.type('\n- credit 5\n- rest 7\nso\n- $5 left\nor\n+ 2\nand\n- 3 eggs')
+  const typed = [
+    '\\- credit 5',
+    '\\- rest 7',
+    'so',
+    '\\- $5 left',
+    'or',
+    '\\+ 2',
+    'and',
+    '- 3 eggs',
+  ]
+  assert.equal(await storedText(page), ['Rent 9\n\\+ fee 3', ...typed].join('\n\n'))
 })
 
 for (const [what, before, typed, stored] of [

@@ -117,8 +117,9 @@ const BulletList = Node.create({
         find,
         handler(props) {
           const above = nodeAbove(props)
-          const isSum = above?.type.name === 'paragraph' && /^[-+] /.test(above.textContent)
-          return isSum && props.match[1] === '-' ? null : wrap.handler(props)
+          const lines = above?.isTextblock && above.textBetween(0, above.content.size, '', '\n')
+          const isSum = props.match[1] === '-' && lines && /(?:^|\n)[-+] .*$/.test(lines)
+          return isSum ? null : wrap.handler(props)
         },
       }),
       new InputRule({
@@ -132,6 +133,7 @@ const BulletList = Node.create({
           tr.lift(line, liftTarget(line)!).insertText('- ', tr.mapping.map(range.from))
           return undefined
         },
+        undoable: false, // Backspace takes a letter
       }),
     ]
   },

@@ -48,7 +48,7 @@ function OwnMessage({ message, ranName, onCopy }: MessageViewProps) {
     // biome-ignore lint/a11y/useSemanticElements: one message of many is no section of its own
     <div role="group" aria-label="Your message" className="group flex flex-col items-end gap-1">
       {promptId && (
-        <p className="flex max-w-full items-center gap-1.5 text-caption text-text-3">
+        <p className="flex max-w-full items-center gap-1.5 text-caption text-text-3 select-none">
           <Play aria-hidden className="size-3" />
           <span dir="auto" className="truncate">
             Ran {ranName ?? 'a saved prompt'}
@@ -107,7 +107,7 @@ function Reply(props: MessageViewProps) {
         </p>
       )}
       {!streaming && status === 'stopped' && (
-        <p className="text-text-3">
+        <p className="text-text-3 select-none">
           {content !== '' || tools.length > 0 ? 'Stopped.' : 'Stopped before any reply came.'}
         </p>
       )}

@@ -1,4 +1,6 @@
+import { plainTextToMarkdown } from '../../../shared/markdown/pastedText.ts'
 import { plainText } from '../../../shared/markdown/plainText.ts'
+import { blockHtml } from '../../markdown/blockMarkdown.ts'
 import { withHardSpaces } from '../../markdown/copyMarkdown.ts'
 import { sanitizeCopiedHtml } from '../../markdown/sanitize.ts'
 import { htmlToMarkdown } from './pastedHtml.ts'
@@ -60,8 +62,8 @@ function allTexts(root: Node): Text[] {
   return texts
 }
 
-function canBeSelected(text: Text): boolean {
-  return getComputedStyle(text.parentElement!).userSelect !== 'none'
+function canBeSelected({ parentElement }: Text): boolean {
+  return parentElement!.checkVisibility() && getComputedStyle(parentElement!).userSelect !== 'none'
 }
 
 /** Code, drafts in a frame, changes and kept answers: their signs say all, and their lines are to wrap. */
@@ -98,9 +100,11 @@ function selectedPart(range: Range): { part: HTMLElement; hasSigns: boolean } {
     copy.append(...part.childNodes)
     part.append(copy)
   }
-  // What is shown as it was typed has no elements for its lines.
+  // What is shown as it was typed has no elements for its lines and formats.
   for (const element of part.querySelectorAll('[class*="whitespace-pre"]')) {
-    element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
+    if (element.matches('p:not(:has(del))')) {
+      element.outerHTML = blockHtml(plainTextToMarkdown(element.textContent))
+    } else element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
   }
   // A copy draws the lines of tables that have a head.
   for (const table of part.querySelectorAll('table')) table.createTHead()
