@@ -3,13 +3,13 @@ import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { taskBox } from '../../shared/markdown/writtenText.ts'
 import { readBlocks } from './blockTokens.ts'
-import { indentedText, link, writtenNumbers } from './meantMarkup.ts'
+import { indentedText, linkThat, OPENABLE_LINK, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const blockMarked = new Marked({
   renderer: {
     code: indentedText,
-    link,
+    link: linkThat((address) => !OPENABLE_LINK.test(address)),
     html: ({ text }) => escapeHtml(text),
     image({ tokens }) {
       return escapeHtml(this.parser.parseInline(tokens, this.parser.textRenderer))

@@ -2,11 +2,10 @@
 // Tags are text, in prompts they mark parts.
 
 import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
-import { isTableRow, tableColumns } from '../../shared/markdown/lineKinds.ts'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
-import { seal, unseal } from '../../shared/markdown/sealedText.ts'
+import { seal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
-import { mayBeAddress, meantMarkup, TEXT_SIGNS } from './meantMarkup.ts'
+import { mayBeAddress, meantMarkup, sealSigns } from './meantMarkup.ts'
 import { sealBars } from './tableBars.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
@@ -17,14 +16,6 @@ const { defaults } = new Marked({
     ...meantMarkup,
     html: () => undefined,
     def: () => undefined,
-    // Text right below a quote or table is no part of it, and neither is another table.
-    blockquote(source) {
-      const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
-      return quote ? Tokenizer.prototype.blockquote.call(this, quote[0]) : undefined
-    },
-    table(source) {
-      return Tokenizer.prototype.table.call(this, source.slice(0, tableEnd(source)))
-    },
     url(source) {
       if (!mayBeAddress(source)) return undefined
       // Behind an address, a backtick begins code.
@@ -49,11 +40,9 @@ export function blockParts(markdown: string): string[] {
   )
 }
 
-const PLAIN = new RegExp(`(?<!\\\\)(?:${TEXT_SIGNS})`, 'gm')
-
 /** Seals what is text, whatever it looks like. A fence that isn't closed would take in all below. */
 function sealed(markdown: string): string {
-  const text = sealLiterals(markdown.replace(/\r\n?/g, '\n')).replace(PLAIN, seal)
+  const text = sealSigns(sealLiterals(markdown.replace(/\r\n?/g, '\n')))
   return sealBars(text, (fence) => fence.replace(/`+|~+/, seal))
 }
 
@@ -67,23 +56,6 @@ function createLexer() {
     inline: { ...inline, br: /^(?: *|\\)\n(?!\s*$)/ },
   }
   return lexer
-}
-
-/** Where a table ends that the source begins with: before text, or before another table. */
-function tableEnd(source: string): number | undefined {
-  const lineAt = (start: number) => {
-    const end = source.indexOf('\n', start)
-    return source.slice(start, end < 0 ? undefined : end)
-  }
-  const beginsAt = (start: number) => {
-    const header = lineAt(start)
-    return tableColumns(header, lineAt(start + header.length + 1)) > 0
-  }
-  if (!beginsAt(0)) return undefined
-  let end = lineAt(0).length + 1
-  do end += lineAt(end).length + 1
-  while (end < source.length && isTableRow(unseal(lineAt(end))) && !beginsAt(end))
-  return end
 }
 
 /**

@@ -5,16 +5,30 @@ import { Lexer, type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { taskBox } from '../../shared/markdown/writtenText.ts'
-import { LABEL, nameOf, sealWords } from './documentWords.ts'
+import { LABEL, LETTER, leadsNowhere, nameOf, sealWords } from './documentWords.ts'
+import { emStrong } from './emphasis.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
-import { indentedText, link, meantMarkup, writtenNumbers } from './meantMarkup.ts'
+import { indentedText, linkThat, meantMarkup, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
+
+const IN_WORDS = new RegExp(`^${LETTER}{2}$`, 'u')
+const PART_OF_WORD = /^[\p{L}\p{M}]+$/u
 
 const documentMarked = new Marked({
   gfm: true,
   tokenizer: {
     ...meantMarkup,
+    emStrong(source, masked, ...rest) {
+      const found = emStrong!.call(this, source, masked, ...rest)
+      if (!found) return undefined
+      // A part of a word may be bold, but "x**2 + y**2" isn't.
+      const start = masked.length - source.length
+      const isInWords = IN_WORDS.test(
+        masked.slice(Math.max(start - 1, 0), start) + source[found.raw.length],
+      )
+      return isInWords && !PART_OF_WORD.test(found.text) ? undefined : found
+    },
     // Before a line break, "<br>" is that break, not another one.
     tag(source) {
       const raw = /^<br *\/?> *\n/i.exec(source)?.[0]
@@ -24,13 +38,13 @@ const documentMarked = new Marked({
   },
   renderer: {
     code: indentedText,
-    link,
+    link: linkThat(leadsNowhere),
     image: ({ text }) => `<span data-md-image-alt="">${escapeHtml(text.trim() || 'image')}</span>`,
     checkbox: ({ checked }) => taskBox(checked),
     list(list) {
       // Many count "1. 1. 1.", and mean 1 to 3.
-      const numbers = new Set(list.items.map(({ raw }) => Number.parseInt(raw, 10)))
-      return numbers.size > 1 && writtenNumbers!.call(this, list)
+      const isCounted = list.items.every(({ raw }) => Number.parseInt(raw, 10) === 1)
+      return !isCounted && writtenNumbers!.call(this, list)
     },
   },
 })
@@ -58,7 +72,7 @@ function htmlOf(markdown: string, breaks: boolean): string {
 export function documentParts(markdown: string): string[] {
   return unlessTooDeep(() => {
     const lexer = new Lexer(documentMarked.defaults)
-    const blocks = lexer.blockTokens(sealWords(markdown.replace(/\r\n?/g, '\n')))
+    const blocks = lexer.blockTokens(sealWords(markdown))
     const shown = blocks.filter(({ type }) => type !== 'def')
     let open = 0
     const parts = joinParts(shown, (block) => {

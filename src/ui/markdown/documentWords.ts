@@ -1,82 +1,90 @@
 // Words in documents and chat replies that look like markup. Who writes these puts no backslashes, as the
 // block editor does: a sign that nobody meant would vanish, and a number become another one.
 
-import { NO_BRACKETED_ADDRESS } from '../../shared/markdown/literals.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
-import { TEXT_SIGNS } from './meantMarkup.ts'
+import { sealTags } from './documentTags.ts'
+import { sealSigns } from './meantMarkup.ts'
 import { sealBars } from './tableBars.ts'
 
-/** What documents are written with. A prompt has other tags, such as <title>, to mark its parts. */
-const WITHOUT_END = 'a br col dd dt hr img li p rp rt tbody td tfoot th thead tr wbr'
-const WITH_END =
-  'abbr b big blockquote caption center cite code colgroup del details div dl em figcaption figure font h1 h2 h3 h4 h5 h6 i iframe ins kbd mark ol picture pre q ruby s samp script small span strike strong sub sup table tt u ul var'
+export function sealWords(markdown: string): string {
+  let text = markdown.replace(/\r\n?/g, '\n')
+  if (text.includes('<')) text = sealTags(text)
+  if (/[\\$]/.test(text)) text = text.replace(FORMULA, seal).replace(PATH, seal)
+  text = sealSigns(text)
+  if (/[*_]/.test(text)) text = text.replace(STARS, seal)
+  if (text.includes(']')) text = withNamedLines(text)
+  return text.includes('|') ? sealBars(text) : text
+}
 
-/** A tag is HTML only where its partner stands, too: "<b>" by itself would make all below it bold. */
-const PARTNERS = new Map([
-  ...WITHOUT_END.split(' ').flatMap((name) => [`<${name}`, `</${name}`].map((tag) => [tag, tag])),
-  ...WITH_END.split(' ').flatMap((name) => [
-    [`<${name}`, `</${name}`],
-    [`</${name}`, `<${name}`],
-  ]),
-  ['<source', '<picture'],
-  ['<summary', '<details'],
-  ['</summary', '<details'],
-  ['<!--', '-->'],
-] as [string, string][])
+/** In "\(2\,000\)", "\," is no comma. */
+const FORMULA =
+  /(?<![\w\\])\\\(.+?\\\)|\\\[\s+(?=[^\s\\]|\\\w)(?:(?!\n\s*\n)[^`])+?\\\]|\$\$(?:(?!\n\s*\n)[^$`])+\$\$|(?<![\\$\w])\$(?![\s{])[^$\n]*\\[a-z,;{%][^$\n]*\$/g
 
-/** In "a <b and b> c" is no tag. */
-const TAG = '/?[a-z][a-z\\d]*(?=\\s*/?>|\\s[^<>]*=|\\s+\\w+\\s*/?>)'
+/** "C:\_new" and "\\server\_new" have no escaped signs, nor has a shrug. */
+const PATH =
+  /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)])*/gi
 
-/** Words, whatever they look like. */
-const WORDS = new RegExp(
-  [
-    '(?:\\b[a-z]:|(?<![\\w\\\\])\\\\)(?:\\\\[\\w.$!#@~&+\\-][^\\s\\\\/<>|*?"`]*)+', // \\server\_new
-    '(?<escaped>\\\\[!-/:-@[-`{-~])',
-    '(?<=\\d)\\*+(?=\\d)|(?<=/)\\*+(?=\\.\\w)', // 60*40*30 cm, src/*.ts
-    '(?<=[\\p{Ps}\\p{Pi}"])[*_]+(?=[\\p{Pe}\\p{Pf}"])', // (___)
-    '(?<=^|[\\s\\p{Ps}])__+(?=[\\p{Pd}/.:]_)|(?<=_[\\p{Pd}/.:])__+(?![\\p{L}\\p{N}])', // __/__/____
+/** Letters of languages that have spaces between words. */
+export const LETTER = '[\\p{sc=Latn}\\p{sc=Grek}\\p{sc=Cyrl}\\p{Nd}]'
+
+/** Stars and underscores that neither begin nor end anything. */
+const STARS = new RegExp(
+  `(?<!\\\\)(?=[*_])(?:${[
+    // 60*40*30, Länge*Breite, Schüler*innen, but not *n*th
+    `(?<=${LETTER})(?<!(?<!${LETTER})\\*${LETTER}+)\\*(?=${LETTER})(?!${LETTER}+\\*(?!${LETTER}))`,
+    '(?<=\\b\\w|[\\d)])\\*+(?=\\d)', // x**2
+    '_{3,}(?! *$)|(?<=[<>^~])_(?=[<>^~])', // Name___, >_<
+    '(?<=([^\\s\\p{L}\\p{N}\\p{Ps}\\p{Pe}*_`]))[*_]+(?=\\1)', // "___", /**/, ^_^
+    '(?<=[\\p{Ps}\\p{Pi}])[*_]+(?=[\\p{Pe}\\p{Pf}“])', // (___), (*)
+    '(?<![\\p{L}\\p{N}*_])(?:_+(?:[^\\P{P}*_]_+)+|\\*(?:[^\\P{P}*]\\*)+)(?![\\p{L}\\p{N}*_])', // __/__, *.*
+    '(?<![\\p{L}\\p{N}*])\\*(?=\\.\\p{L})|(?<=[/:]|\\b\\w\\w?\\.)\\*(?=[.,;:)"])|(?<=\\s)\\*(?=/(?:\\s|$))', // *.ts, text/*, t.*
     '(?<=@)_', // @_anna_
-    TEXT_SIGNS,
-    `(?<!\\]\\(|\\]: *)<${NO_BRACKETED_ADDRESS}(?=[a-z/!?])(?=(?<name>!--|${TAG})?)`,
-  ].join('|'),
-  'gimu',
+    '__(?=(?:init|main|name|repr|dict|pycache|tests|mocks|[a-z]+_\\w+)__)|(?<=\\b__[a-z]+)__(?=[./(]\\w)', // __init__
+  ].join('|')})`,
+  'gmu',
 )
 
-export function sealWords(markdown: string): string {
-  const tags = new Set(markdown.toLowerCase().match(/<\/?[a-z][a-z\d]*|-->/g))
-  const words = withSums(withLinesOfNames(markdown)).replace(WORDS, (found, ...details) => {
-    const { escaped, name } = details.at(-1) as { escaped?: string; name?: string }
-    const partner = name && PARTNERS.get(`<${name.toLowerCase()}`)
-    return escaped || (partner && tags.has(partner)) ? found : seal(found)
-  })
-  return words.includes('|') ? sealBars(words) : words
-}
-
-/** Lines that begin with "+" and "-" are a sum, or what has changed: as lists, they would lose their signs. */
-function withSums(markdown: string): string {
-  if (!markdown.includes('+ ')) return markdown
-  return markdown.replace(/^( {0,3})[-+] .*(?:\n\1[-+] .*)+/gm, (lines) => {
-    if (!/^ *\+/m.test(lines) || !/^ *-/m.test(lines)) return lines
-    return lines.replace(/[-+](?<=^ *.)|\n/gm, seal)
-  })
-}
-
 export const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
-const DEFINED = /^ {0,3}\[((?:[^[\]\\\n]|\\.)+)\]:/gm
-const DEFINITIONS = new RegExp(`(?:${DEFINED.source}(?! *(?:#|<>)).*(?:\\n|$))+`, 'gm')
+/** Of a link. "[//]: # (…)" is a hidden note. */
+const DEFINITION =
+  /^ {0,3}\[((?:[^[\]\\\n]|\\.)+)\]:(?! *(?:#|<>)) *<?([^\s>]+)>?(?: +(?:".*"|'.*'|\(.*\)))? *$/gm
+const DEFINITIONS = new RegExp(`(?:${DEFINITION.source}(?:\n+|$))+`, 'gm')
 /** The number of a source, as in "2020[1]": as a link, it would lose its brackets. */
-const SOURCE = /(?<!\])\[(?=\^?\d+\](?![[(:]))/g
+const SOURCE = /(?<!(?<!\[\^?\d+)\])\[(?=(\d+|\^[^\s\]]+)\](?![(:]))/g
 
 /** "[Hotel]: …" is a line to read, unless a link goes by that name, or by one of those beside it. */
-function withLinesOfNames(markdown: string): string {
-  if (!markdown.includes(']:')) return markdown
-  const text = markdown.replace(SOURCE, seal)
-  const links = text.replace(DEFINED, '').matchAll(LABEL)
-  const names = new Set(Array.from(links, ([, label]) => nameOf(label)))
-  return text.replace(DEFINITIONS, (lines) => {
-    const isLinked = [...lines.matchAll(DEFINED)].some(([, name]) => names.has(nameOf(name)))
-    return isLinked ? lines : lines.replaceAll(']:', `${seal(']')}:`)
+function withNamedLines(markdown: string): string {
+  const cited = new Set<string>()
+  const text = markdown.replace(SOURCE, (sign, name: string) => {
+    cited.add(name)
+    return seal(sign)
   })
+  if (!text.includes(']:')) return text
+  const links = text.replace(DEFINITION, '').matchAll(LABEL)
+  const linked = new Set(Array.from(links, ([, label]) => nameOf(label)))
+  const definitions: string[] = []
+  const shown = text.replace(DEFINITIONS, (group) => {
+    const lines = Array.from(group.matchAll(DEFINITION), ([line, name, address]) => {
+      const isLink = !leadsNowhere(address)
+      return {
+        line,
+        isLink,
+        isLinked: isLink && linked.has(nameOf(name)),
+        isCited: cited.has(name),
+      }
+    })
+    const isList = lines.some(({ isLinked }) => isLinked)
+    const toRead = lines.filter(({ isLink, isCited }) => !isLink || isCited || !isList)
+    if (toRead.length === 0) return group
+    definitions.push(...lines.filter(({ isLinked }) => isLinked).map(({ line }) => line))
+    return `${toRead.map(({ line }) => line.replace(']:', `${seal(']')}:`)).join('  \n')}\n`
+  })
+  return definitions.length > 0 ? `${shown}\n\n${definitions.join('\n')}` : shown
+}
+
+/** As in "[Customer](company)"; "[MIT](LICENSE)" leads to a file. */
+export function leadsNowhere(address: string): boolean {
+  return /^(?!licen[cs]e$|[A-Z_]+$)[\p{L}\p{M}\p{N}_-]*$/u.test(address)
 }
 
 export const nameOf = (label: string) =>

@@ -1,58 +1,46 @@
 // What blocks, documents and chat replies take for markup alike: only what somebody meant as such. No
 // other sign may vanish, and no number become another one.
 
-import {
-  type RendererObject,
-  type Token,
-  Tokenizer,
-  type TokenizerObject,
-  type Tokens,
-} from 'marked'
+import { type RendererObject, Tokenizer, type TokenizerObject } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
-import { isTagLine } from '../../shared/markdown/lineKinds.ts'
-import { unseal } from '../../shared/markdown/sealedText.ts'
+import { endsList, isTagLine } from '../../shared/markdown/lineKinds.ts'
+import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { emStrong } from './emphasis.ts'
+import { tableEnd } from './tableBars.ts'
 
-/** The first line that may end a text. */
-const TEXT_END = /\n(?:(?<border>[ \t>]*\|?(?: *:?-+:? *\|))|[ \t]*(?:\n|$)| {0,3}[-+*_=>#`~\d])/
+export const OPENABLE_LINK = /^(?:https?:|mailto:)/i
 
 /** No text goes on behind it. */
 const TO_NEXT_SIGN = /^(?:`+|~+|.)[^\\<![`*~_\n]*.?/s
+
+/** Below a sentence, in a sum or a letter, the dashes are a line. */
+const UNDERLINED = /^ {0,3}(?![a-z]+:)(\S.*(?<![.,:;。，：；])) *\n {0,3}(={2,}|-{3,}) *(?:\n+|$)/
+
+const MARKER = /^ {0,3}(?:([-+*])|\d{1,9}([.)]))(?!\S) */
 
 /** Otherwise, the library would look through all of a long word for one, at each sign in it. */
 export function mayBeAddress(source: string): boolean {
   return source.includes('@') || /^(?:https?:|ftp:|www\.)/i.test(source)
 }
 
-const MARKER = '(?:[-+*]|\\d{1,9}[.)]) +'
-
-/**
- * Signs that are text, in multiline expressions. Three underscores make a rule, but behind a list's
- * marker, or with more of them, they are a line to write on. ">250" and "> 50 €" are no quotes.
- */
-export const TEXT_SIGNS = [
-  '_{4,}',
-  `___(?= *$)(?<=^ *${MARKER}___)`,
-  `>(?==|\\d| \\d[\\d.,]* ?[€$£%°])(?<=^ *(?:${MARKER})?>)`,
-  `>(?= \\d)(?<=^ *${MARKER}>)`,
-].join('|')
-
 export const meantMarkup: TokenizerObject = {
   emStrong,
+  // Text right below a quote or table is no part of it, and neither is another table.
+  blockquote(source) {
+    const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
+    return quote ? Tokenizer.prototype.blockquote.call(this, quote[0]) : undefined
+  },
+  table(source) {
+    return Tokenizer.prototype.table.call(this, source.slice(0, tableEnd(source)))
+  },
   // A single one means "about".
   del: (source) => (source.startsWith('~~') ? false : undefined),
   lheading(source) {
-    // The library would look for a heading's underline below the next tables, too: at each text.
-    const end = TEXT_END.exec(source)
-    const text = end?.groups?.border ? source.slice(0, end.index) : source
-    const heading = Tokenizer.prototype.lheading.call(this, text)
-    const [, lines, dashes] = /^([\s\S]+)\n *(-+)\s*$/.exec(heading?.raw ?? '') ?? []
-    if (!lines || (dashes.length > 2 && /^.*[^\s.,:;]\s*$/.test(lines))) return heading
-    // "--" begins a signature, and "---" also stands below sentences, sums and front matter.
-    this.lexer.inlineQueue.pop() // what the heading would have held
-    if (dashes.length < 3) return undefined
-    const tokens = this.lexer.inline(lines)
-    return { type: 'paragraph', raw: `${lines}\n`, text: lines, tokens } as Token as Tokens.Heading
+    const [raw, text, line] = UNDERLINED.exec(source) ?? []
+    if (!raw || /^(?:text|paragraph)$/.test(this.lexer.state.lastToken?.type ?? ''))
+      return undefined
+    const depth = line.startsWith('=') ? 1 : 2
+    return { type: 'heading', raw, depth, text, tokens: this.lexer.inline(text) }
   },
   inlineText(source) {
     const text = source.includes('@') ? source : TO_NEXT_SIGN.exec(source)![0]
@@ -60,19 +48,92 @@ export const meantMarkup: TokenizerObject = {
   },
   url: (source) => (mayBeAddress(source) ? false : undefined),
   list(source) {
-    const marker = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?!\S) */.exec(source)?.[0]
-    if (!marker) return undefined
-    return Tokenizer.prototype.list.call(this, beforeTagLine(source, marker.length))
+    const marker = MARKER.exec(source)
+    return marker ? Tokenizer.prototype.list.call(this, beforeTagLine(source, marker)) : undefined
   },
+}
+
+/** A line that holds only a tag which is text ends the list above it, unless it's indented into it. */
+function beforeTagLine(source: string, [marker, bullet, delimiter]: RegExpExecArray): string {
+  let isBelowBlank = false
+  for (let start = source.indexOf('\n') + 1; start > 0; start = source.indexOf('\n', start) + 1) {
+    const end = source.indexOf('\n', start)
+    const line = source.slice(start, end < 0 ? undefined : end)
+    const indent = line.search(/\S/)
+    if (indent >= 0 && indent < marker.length) {
+      const words = unseal(line)
+      if (isTagLine(words) && line[indent] !== '<') return source.slice(0, start)
+      // No list goes on behind this.
+      const next = MARKER.exec(line)
+      const isOther = next ? next[1] !== bullet || next[2] !== delimiter : isBelowBlank
+      if (isOther || endsList(words)) return source
+    }
+    isBelowBlank = indent < 0
+  }
+  return source
+}
+
+const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
+
+/**
+ * Three underscores make a rule, but in a list, or with more of them, they are a line to write on. In
+ * "12. 6.", only the day is an entry's number.
+ */
+const SIGNS = new RegExp(
+  `(?<!\\\\)_{4,}|~{3,}(?=.*~ *$)(?<=^ *~+)|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)`,
+  'gm',
+)
+
+const QUOTE = new RegExp(`^ *(?:${ENTRY})?>.*(?:\\n *>.*)*`, 'gm')
+const QUOTE_SIGN = />(?<=^ *(?:[-+*]|\d{1,9}[.)])? *>)/gm
+const MORE_THAN = /^[^>]*> ?(?:=|[-+−±~≈€$£¥.*]* ?\d)/
+/** In several lines, each says of what. */
+const MORE_THAN_AMOUNT = /^ *> ?(?:[€$£¥] ?\d|[-+−]?\d[\d.,]*(?: ?[€$£¥%°]|[^.!?:]{0,20}:))/
+
+/** Consecutive lines with a sign before them. */
+const SIGNED_LINES = /^( {0,3})[-+] .*(?:\n\1[-+] .*)*/gm
+
+/** Who has no other apostrophe writes "don`t". */
+const APOSTROPHE_OR_CODE = /(?<=[a-zß-ÿ])`(?=[a-zß-ÿ])|(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/gi
+
+/** Seals signs that are text, whatever they look like. */
+export function sealSigns(markdown: string): string {
+  let text = markdown.replace(SIGNS, seal)
+  if (text.includes('+ ')) text = text.replace(SIGNED_LINES, withSigns)
+  if (text.includes('>')) text = text.replace(QUOTE, withMoreThan)
+  if (!/[a-zß-ÿ]`[a-zß-ÿ]/i.test(text)) return text
+  return text.replace(APOSTROPHE_OR_CODE, (found) => (found === '`' ? seal(found) : found))
+}
+
+/** With "+" and "-", or "+" and amounts, they are a sum, or what has changed: as lists, they would lose it. */
+function withSigns(lines: string): string {
+  if (!/^ *\+/m.test(lines)) return lines
+  if (!/^ *-/m.test(lines) && /^ *\+ +[^\d€$£]/m.test(lines)) return lines
+  return lines.replace(/[-+](?<=^ *.)/gm, seal).replaceAll('\n', '  \n')
+}
+
+function withMoreThan(quote: string): string {
+  const lines = unseal(quote).split('\n')
+  const isMeant = lines.length > 1 ? MORE_THAN_AMOUNT : MORE_THAN
+  if (!lines.every((line) => isMeant.test(line))) return quote
+  return quote.replace(QUOTE_SIGN, seal).replaceAll('\n', '  \n')
 }
 
 /** What is merely indented, such as a verse, is no code to whoever copies it. */
 export const indentedText: RendererObject['code'] = ({ codeBlockStyle, text }) =>
   codeBlockStyle === 'indented' && `<pre>${escapeHtml(text)}\n</pre>\n`
 
-/** "[CUSTOMER](company)" leads nowhere: both are words. */
-export const link: RendererObject['link'] = ({ raw, text, href }) =>
-  raw.endsWith(')') && /^[^\p{Ll}]+$/u.test(text) && /^[\p{Ll}-]+$/u.test(href) && escapeHtml(raw)
+/** "[Customer](company)" is words where that leads nowhere, and "2020[1](…)" isn't 20201. */
+export function linkThat(leadsNowhere: (address: string) => boolean): RendererObject['link'] {
+  return function ({ raw, text, href, tokens }) {
+    const place = /\]\([\s\S]*\)$/.exec(raw)?.[0]
+    const isWords = place !== undefined && leadsNowhere(href)
+    if (!isWords && !/^\d{1,3}$/.test(text)) return false
+    const words = this.parser.parseInline(tokens)
+    if (isWords) return `[${words}${escapeHtml(place.replace(/\\([!-/:-@[-`{-~])/g, '$1'))}`
+    return `<a href="${escapeHtml(href)}">[${words}]</a>`
+  }
+}
 
 /** Each entry has the number that is written, whatever the one above it has. */
 export const writtenNumbers: RendererObject['list'] = function (list) {
@@ -87,19 +148,4 @@ export const writtenNumbers: RendererObject['list'] = function (list) {
   })
   const start = list.start === 1 ? '' : ` start="${list.start}"`
   return `<ol${start}>\n${entries.join('')}</ol>\n`
-}
-
-/** A line that holds only a tag ends the list or quote above it, unless it's indented into it. */
-function beforeTagLine(source: string, width: number): string {
-  let isBelowBlank = false
-  for (let start = source.indexOf('\n') + 1; start > 0; start = source.indexOf('\n', start) + 1) {
-    const end = source.indexOf('\n', start)
-    const line = source.slice(start, end < 0 ? undefined : end)
-    const indent = line.search(/\S/)
-    if (indent >= 0 && indent < width && isTagLine(unseal(line))) return source.slice(0, start)
-    // No list or quote goes on behind this.
-    if (isBelowBlank && /^(?!(?:[-+*]|\d{1,9}[.)])(?!\S))\S/.test(line)) return source
-    isBelowBlank = indent < 0
-  }
-  return source
 }

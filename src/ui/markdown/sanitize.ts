@@ -2,8 +2,7 @@
 // or change the page; links open outside the window.
 
 import DOMPurify, { type Config } from 'dompurify'
-
-const OPENABLE_LINK = /^(?:https?:|mailto:)/i
+import { OPENABLE_LINK } from './meantMarkup.ts'
 
 const BLOCK_RULES: Config = {
   ALLOW_DATA_ATTR: false,

@@ -1,10 +1,10 @@
-// Bars that stand in a table and part no cells. The renderer would drop what they cut off.
+// Where a table ends, and the bars in it that part no cells: the renderer would drop what they cut off.
 
 import { findFences } from '../../shared/markdown/fences.ts'
 import { isTableRow, tableColumns } from '../../shared/markdown/lineKinds.ts'
-import { seal } from '../../shared/markdown/sealedText.ts'
+import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 
-/** Seals them outside of code. A fence that isn't closed is taken as `unclosed` gives it. */
+/** Seals these bars outside of code. A fence that isn't closed is taken as `unclosed` gives it. */
 export function sealBars(text: string, unclosed = (fence: string) => fence): string {
   let whole = ''
   let position = 0
@@ -22,10 +22,6 @@ function linesInLists(text: string): string[] {
   return text.replace(/^ *(?:(?:[-+*]|\d{1,9}[.)]) +)+(?=```|~~~)/gm, '').split('\n')
 }
 
-/** A cell has no other way to begin a new line, and models write it so. */
-const CELL_BREAK = new RegExp(`(\`+)[^\`]*\\1|${seal('<')}br *\\/?>`, 'gi')
-
-/** Typed behind a backslash, or more than there are. */
 function sealBarsInText(markdown: string): string {
   if (!markdown.includes('|')) return markdown
   let columns = 0
@@ -34,23 +30,45 @@ function sealBarsInText(markdown: string): string {
     .map((line, index) => {
       const begun = tableColumns(line, lines[index + 1] ?? '')
       if (begun > 0 || !isTableRow(line)) columns = begun
-      if (columns === 0) return line
-      return sealRowBars(line, begun > 0 ? Number.POSITIVE_INFINITY : columns).replace(
-        CELL_BREAK,
-        (found) => (found.startsWith('`') ? found : seal('\n')),
-      )
+      return columns > 0 ? sealRow(line, begun > 0 ? Number.POSITIVE_INFINITY : columns) : line
     })
     .join('\n')
 }
 
-function sealRowBars(row: string, columns: number): string {
+const CODE_OR_SIGN = new RegExp(
+  `(\`+)(?!\`)[^\`]*\\1|${seal('<')}br *\\/?>|\\\\{2}\\||\\\\.|\\|`,
+  'gi',
+)
+
+/** Bars in code, typed behind a backslash, or more than there are columns. */
+function sealRow(row: string, columns: number): string {
   const first = row.search(/[^\s>]/)
   const last = row.trimEnd().length - 1
   let cells = 1
-  return row.replace(/\\\\\||\\.|\|/g, (found, index) => {
+  return row.replace(CODE_OR_SIGN, (found, _, index) => {
+    if (found.startsWith('`')) return found.replace(/\\?\|/g, seal('|'))
+    // A cell has no other way to begin a new line, and models write it so.
+    if (/br *\/?>$/i.test(found)) return seal('\n')
     if (found === '\\\\|') return seal('|')
     if (found !== '|' || index === first || index === last) return found
     cells += 1
     return cells > columns ? seal(found) : found
   })
+}
+
+/** Where a table ends that the source begins with: before text, or before another table. */
+export function tableEnd(source: string): number | undefined {
+  const lineAt = (start: number) => {
+    const end = source.indexOf('\n', start)
+    return source.slice(start, end < 0 ? undefined : end)
+  }
+  const beginsAt = (start: number) => {
+    const header = lineAt(start)
+    return tableColumns(header, lineAt(start + header.length + 1)) > 0
+  }
+  if (!beginsAt(0)) return undefined
+  let end = lineAt(0).length + 1
+  do end += lineAt(end).length + 1
+  while (end < source.length && isTableRow(unseal(lineAt(end))) && !beginsAt(end))
+  return end
 }

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { readPastedText } from '../../shared/markdown/pastedText.ts'
+import { writeText } from '../../shared/markdown/writeText.ts'
+import { blockHtml } from './blockMarkdown.ts'
+import { documentHtml, replyHtml } from './documentMarkdown.ts'
+import { shownText } from './testing/shownText.ts'
+
+const promptHtml = (text: string) => blockHtml(writeText({ content: readPastedText(text) }))
+const withoutSpace = (text: string) => text.replace(/\s+/g, '')
+
+test('prompts, documents and replies show each sign that nobody meant as markup', () => {
+  for (const text of [
+    'Dear <Name>, your order <No> is ready.',
+    'Put the subject into <title> tags, and go on.\n\n<style>warm</style> <summary>',
+    'If a<b and b>c, take c. Write <b> before it, and <!-- for a note.',
+    '<foo>_<bar>_<baz>.deb',
+    '<form>Your name <input></form>',
+    'Save it in \\\\server\\files\\_new or C:\\files\\*.txt ¯\\_(ツ)_/¯',
+    'Files: src/*.ts and src/*.js, "*.md" and "*.txt", text/*, */*',
+    'Photos: @_anna_ and @_tom_, ^_^ and ^_^',
+    'Call __init__ first.',
+    '15. Dezember: Anna\n20. Dezember: Tom',
+    '5. Mai\n\n5. Juni',
+    '12. 6. Praha\n20. 6. Brno',
+    'The carton measures 60*40*30 cm: Länge*Breite*Höhe, 2**3 and 4**5, x**2 + y**2',
+    'Schüler*innen und Lehrer*innen',
+    'That f**king thing was s**t.',
+    'Open 9:00~12:00 and 13:00~17:00, about ~5~.',
+    'Write to [CUSTOMER](company), [Date](today) and f[i](x).',
+    'Born on __/__/____, phone (___) ___-____, at __:__ for €__,__',
+    'Elle (__) partie, il (__) resté: "__", "__". (*) easy (**) medium',
+    '你（___）学生吗？他（___）老师。',
+    '1. ____\n2. ___',
+    '+ 19,00 € fee\n- 50,00 € credit',
+    '[Hotel]: https://hotel.example\n[Guide]: Marie',
+    'Ask [Guide].\n\n[Guide]: Marie',
+    'It grew to 2020[1][2].\n\n[1]: https://stats.example\n[2]: https://lake.example',
+    'Rent 900,00\nPower 80,00\n---\nTotal 980,00\nPaid 980,00\n===',
+    '---\nmode: agent\n---',
+    'Kind regards,\nTom\n--\nTom Reed',
+    '< 50 €: 4.90 €\n> 50 €: free',
+    '> 25: high\n> 30: too high',
+    '- <70 mg/dl: give glucose\n- >250 mg/dl: ring\n- > 38.5 °C: ring',
+    '> 38.5 °C: ring the doctor',
+    'Part one.\n\n---\n\nPart two.',
+    'As Twain says:\n\n    Be good.\n        -- Twain',
+    'Bring:\n- a pen\n- paper\nThanks, Anna',
+    'Don`t worry, it`s fine.',
+    '~~~ Happy New Year ~~~\n\nTom',
+    'It is \\(2\\,000\\) or $\\{1\\}$.',
+  ]) {
+    for (const html of [promptHtml, documentHtml, replyHtml]) {
+      assert.equal(withoutSpace(shownText(html(text))), withoutSpace(text), html.name)
+    }
+  }
+})
+
+test('what is meant as markup has no signs', () => {
+  for (const [text, shown] of [
+    [
+      '**5**. *3*. _.env_ __/etc/hosts__ **(note)** "**all**"',
+      '5. 3. .env /etc/hosts (note) "all"',
+    ],
+    ['Acme (**"Supplier"**), [*"a.txt" files*](https://a.b)', 'Acme ("Supplier"), "a.txt" files'],
+    ['~~gone~~ \\* \\_ H<sub>2</sub>O <u>a</u> <b class=x>b</b>', 'gone * _ H2O a b'],
+    [
+      'ge**lau**fen, the *n*th **Note**s, 这是**重点 A**内容',
+      'gelaufen, the nth Notes, 这是重点 A内容',
+    ],
+    ['**src/** and **.env**, **Yes**/**No**, **+** or **-**', 'src/ and .env, Yes/No, + or -'],
+    ['[guide][1], [MIT](LICENSE), <a@b.example>\n\n[1]: https://a.b', 'guide, MIT, a@b.example'],
+    [
+      'Up [1], see the [report][2].\n\n[1]: https://a.b\n[2]: https://c.d',
+      'Up [1], see the report. [1]: https://a.b',
+    ],
+    ['a<!-- a note -->b<script>alert()</script><iframe src="x"></iframe>', 'ab'],
+    ['[//]: # (a note)\n\nText', 'Text'],
+    ['<details><summary>More</summary>All</details>', 'MoreAll'],
+    ['> 50 % said yes.\n> The others said no.', '50 % said yes. The others said no.'],
+    ['>1. One\n>2. Two', '1. One 2. Two'],
+    ['1. Open it\n<img src="https://a.b/c.png">\n2. Click **Save**', '1. Open it 2. Click Save'],
+    ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],
+    ['| Tone | No. |\n|---|---|\n| kind|warm | 12 |\n| `a|b` | 1 |', 'Tone No. kind warm|12 a|b 1'],
+  ]) {
+    for (const html of [documentHtml, replyHtml]) {
+      assert.equal(withoutSpace(shownText(html(text))), withoutSpace(shown))
+    }
+  }
+})
