@@ -8,7 +8,7 @@ const FIRST_DIGIT = 0xfde0
 const SEALED = /[\uFDE0-\uFDEF]{4}/g
 /** One character of the text that was sealed, or one that wasn't. */
 export const SEALED_OR_NOT = /[\uFDE0-\uFDEF]{4}|[\s\S]/g
-const SEALED_RUN = /(?:[\uFDE0-\uFDEF]{4})+/g
+const SEALED_RUN = /[\uFDE0-\uFDEF]+/g
 /** What the renderer makes of it in the address of a link. */
 const SEALED_IN_ADDRESS = /(?:%EF%B7%A[\dA-F])+/g
 const SLOT_START = '\uFDDE'

@@ -1,13 +1,16 @@
 // How block and prompt text is read: GitHub's markdown with line breaks kept, but no HTML.
 // Tags are text, in prompts they mark parts.
 
-import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
+import { Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
-import { mayBeAddress, meantMarkup, sealSigns } from './meantMarkup.ts'
+import { createLexer, meantMarkup, sealSigns } from './meantMarkup.ts'
 import { sealBars } from './tableBars.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
+
+/** No text goes on behind it. */
+const TO_NEXT_SIGN = /^(?:`+|~+|.)[^\\<![`*~_\n]*.?/s
 
 const { defaults } = new Marked({
   gfm: true,
@@ -16,8 +19,13 @@ const { defaults } = new Marked({
     ...meantMarkup,
     html: () => undefined,
     def: () => undefined,
+    // For an email address, the library would look through all of a long word, at each sign in it.
+    inlineText(source) {
+      const text = source.includes('@') ? source : TO_NEXT_SIGN.exec(source)![0]
+      return Tokenizer.prototype.inlineText.call(this, text)
+    },
     url(source) {
-      if (!mayBeAddress(source)) return undefined
+      if (!source.includes('@') && !/^(?:https?:|ftp:|www\.)/i.test(source)) return undefined
       // Behind an address, a backtick begins code.
       const end = Tokenizer.prototype.url.call(this, source)?.raw.search(/\\*`/) ?? -1
       const address = end < 0 ? source : source.slice(0, end)
@@ -29,13 +37,13 @@ const { defaults } = new Marked({
 
 /** What markdown mustn't touch is sealed in them. */
 export function readBlocks(markdown: string): Token[] {
-  return createLexer().lex(sealed(markdown))
+  return createBlockLexer().lex(sealed(markdown))
 }
 
 /** Cuts a text into parts that, rendered one by one, give the same as the whole. */
 export function blockParts(markdown: string): string[] {
   return unlessTooDeep(
-    () => joinParts(createLexer().blockTokens(sealed(markdown)), () => false),
+    () => joinParts(createBlockLexer().blockTokens(sealed(markdown)), () => false),
     [markdown],
   )
 }
@@ -46,8 +54,8 @@ function sealed(markdown: string): string {
   return sealBars(text, (fence) => fence.replace(/`+|~+/, seal))
 }
 
-function createLexer() {
-  const lexer = new Lexer(defaults)
+function createBlockLexer() {
+  const lexer = createLexer(defaults)
   const { other, block, inline } = lexer.tokenizer.rules
   // Otherwise a paragraph loses the spaces before its lines, and JSON its shape.
   lexer.tokenizer.rules = {

@@ -1,7 +1,7 @@
 // How documents and chat replies are rendered. Unlike block text, HTML in them stays HTML,
 // within the sanitiser's limits, and in documents a single line break is none.
 
-import { Lexer, type Links, Marked, type Token } from 'marked'
+import { type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { taskBox } from '../../shared/markdown/writtenText.ts'
@@ -9,7 +9,7 @@ import { LABEL, LETTER, leadsNowhere, nameOf, sealWords } from './documentWords.
 import { emStrong } from './emphasis.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
-import { indentedText, linkThat, meantMarkup, writtenNumbers } from './meantMarkup.ts'
+import { createLexer, indentedText, linkThat, meantMarkup, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const IN_WORDS = new RegExp(`^${LETTER}{2}$`, 'u')
@@ -62,7 +62,10 @@ export function replyHtml(markdown: string): string {
 function htmlOf(markdown: string, breaks: boolean): string {
   return unsealHtml(
     unlessTooDeep(
-      () => documentMarked.parse(sealWords(markdown), { async: false, breaks }),
+      () => {
+        const options = { ...documentMarked.defaults, breaks }
+        return documentMarked.parser(createLexer(options).lex(sealWords(markdown)), options)
+      },
       `<p>${escapeHtml(markdown)}</p>`,
     ),
   )
@@ -71,7 +74,7 @@ function htmlOf(markdown: string, breaks: boolean): string {
 /** Cuts a document into parts that, rendered one by one, give the same as the whole. */
 export function documentParts(markdown: string): string[] {
   return unlessTooDeep(() => {
-    const lexer = new Lexer(documentMarked.defaults)
+    const lexer = createLexer(documentMarked.defaults)
     const blocks = lexer.blockTokens(sealWords(markdown))
     const shown = blocks.filter(({ type }) => type !== 'def')
     let open = 0

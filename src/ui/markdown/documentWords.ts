@@ -13,7 +13,7 @@ export function sealWords(markdown: string): string {
   text = sealSigns(text)
   if (/[*_]/.test(text)) text = text.replace(STARS, seal)
   if (text.includes(']')) text = withNamedLines(text)
-  return text.includes('|') ? sealBars(text) : text
+  return /-+:? *\||\| *:?-/.test(text) ? sealBars(text) : text
 }
 
 /** In "\(2\,000\)", "\," is no comma. */
@@ -47,7 +47,7 @@ const STARS = new RegExp(
 export const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
 /** Of a link. "[//]: # (…)" is a hidden note. */
 const DEFINITION =
-  /^ {0,3}\[((?:[^[\]\\\n]|\\.)+)\]:(?! *(?:#|<>)) *<?([^\s>]+)>?(?: +(?:".*"|'.*'|\(.*\)))? *$/gm
+  /(?<=^ {0,3})\[((?:[^[\]\\\n]|\\.)+)\]:(?! *(?:#|<>)) *<?([^\s>]+)>?(?: +(?:".*"|'.*'|\(.*\)))? *$/gm
 const DEFINITIONS = new RegExp(`(?:${DEFINITION.source}(?:\n+|$))+`, 'gm')
 /** The number of a source, as in "2020[1]": as a link, it would lose its brackets. */
 const SOURCE = /(?<!(?<!\[\^?\d+)\])\[(?=(\d+|\^[^\s\]]+)\](?![(:]))/g

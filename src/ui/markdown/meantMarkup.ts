@@ -1,27 +1,22 @@
 // What blocks, documents and chat replies take for markup alike: only what somebody meant as such. No
 // other sign may vanish, and no number become another one.
 
-import { type RendererObject, Tokenizer, type TokenizerObject } from 'marked'
+import {
+  Lexer,
+  type MarkedOptions,
+  type RendererObject,
+  Tokenizer,
+  type TokenizerObject,
+} from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
-import { endsList, isTagLine } from '../../shared/markdown/lineKinds.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { emStrong } from './emphasis.ts'
 import { tableEnd } from './tableBars.ts'
 
 export const OPENABLE_LINK = /^(?:https?:|mailto:)/i
 
-/** No text goes on behind it. */
-const TO_NEXT_SIGN = /^(?:`+|~+|.)[^\\<![`*~_\n]*.?/s
-
 /** Below a sentence, in a sum or a letter, the dashes are a line. */
 const UNDERLINED = /^ {0,3}(?![a-z]+:)(\S.*(?<![.,:;。，：；])) *\n {0,3}(={2,}|-{3,}) *(?:\n+|$)/
-
-const MARKER = /^ {0,3}(?:([-+*])|\d{1,9}([.)]))(?!\S) */
-
-/** Otherwise, the library would look through all of a long word for one, at each sign in it. */
-export function mayBeAddress(source: string): boolean {
-  return source.includes('@') || /^(?:https?:|ftp:|www\.)/i.test(source)
-}
 
 export const meantMarkup: TokenizerObject = {
   emStrong,
@@ -42,35 +37,27 @@ export const meantMarkup: TokenizerObject = {
     const depth = line.startsWith('=') ? 1 : 2
     return { type: 'heading', raw, depth, text, tokens: this.lexer.inline(text) }
   },
-  inlineText(source) {
-    const text = source.includes('@') ? source : TO_NEXT_SIGN.exec(source)![0]
-    return Tokenizer.prototype.inlineText.call(this, text)
-  },
-  url: (source) => (mayBeAddress(source) ? false : undefined),
-  list(source) {
-    const marker = MARKER.exec(source)
-    return marker ? Tokenizer.prototype.list.call(this, beforeTagLine(source, marker)) : undefined
-  },
 }
 
-/** A line that holds only a tag which is text ends the list above it, unless it's indented into it. */
-function beforeTagLine(source: string, [marker, bullet, delimiter]: RegExpExecArray): string {
-  let isBelowBlank = false
-  for (let start = source.indexOf('\n') + 1; start > 0; start = source.indexOf('\n', start) + 1) {
-    const end = source.indexOf('\n', start)
-    const line = source.slice(start, end < 0 ? undefined : end)
-    const indent = line.search(/\S/)
-    if (indent >= 0 && indent < marker.length) {
-      const words = unseal(line)
-      if (isTagLine(words) && line[indent] !== '<') return source.slice(0, start)
-      // No list goes on behind this.
-      const next = MARKER.exec(line)
-      const isOther = next ? next[1] !== bullet || next[2] !== delimiter : isBelowBlank
-      if (isOther || endsList(words)) return source
-    }
-    isBelowBlank = indent < 0
+/** A line that holds only a tag which is text ends the list above it, as HTML's tags do. */
+const TAG_LINE = `${seal('<')}[^<>]*>[ \\t]*$`
+
+const endOfList = new Map<number, RegExp>()
+
+/** For a renderer with `meantMarkup`. */
+export function createLexer(options: MarkedOptions): Lexer {
+  const lexer = new Lexer(options)
+  const { other, ...rules } = lexer.tokenizer.rules
+  function htmlBeginRegex(indent: number) {
+    const { source, flags } = other.htmlBeginRegex(indent)
+    const found =
+      endOfList.get(indent) ??
+      new RegExp(`${source}|${source.slice(0, source.indexOf('}') + 1)}${TAG_LINE}`, flags)
+    endOfList.set(indent, found)
+    return found
   }
-  return source
+  lexer.tokenizer.rules = { ...rules, other: { ...other, htmlBeginRegex } }
+  return lexer
 }
 
 const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
@@ -84,7 +71,7 @@ const SIGNS = new RegExp(
   'gm',
 )
 
-const QUOTE = new RegExp(`^ *(?:${ENTRY})?>.*(?:\\n *>.*)*`, 'gm')
+const QUOTE = new RegExp(`>(?<=^ *(?:${ENTRY})?>).*(?:\\n *>.*)*`, 'gm')
 const QUOTE_SIGN = />(?<=^ *(?:[-+*]|\d{1,9}[.)])? *>)/gm
 const MORE_THAN = /^[^>]*> ?(?:=|[-+−±~≈€$£¥.*]* ?\d)/
 /** In several lines, each says of what. */
@@ -94,14 +81,15 @@ const MORE_THAN_AMOUNT = /^ *> ?(?:[€$£¥] ?\d|[-+−]?\d[\d.,]*(?: ?[€$£�
 const SIGNED_LINES = /^( {0,3})[-+] .*(?:\n\1[-+] .*)*/gm
 
 /** Who has no other apostrophe writes "don`t". */
-const APOSTROPHE_OR_CODE = /(?<=[a-zß-ÿ])`(?=[a-zß-ÿ])|(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/gi
+const APOSTROPHE_OR_CODE =
+  /(?<=[a-zß-ÿ])`(?=[a-zß-ÿ])|(`+)(?!`)[^`]*(?:(?!\1(?!`))`+[^`]*)*\1(?!`)/gi
 
 /** Seals signs that are text, whatever they look like. */
 export function sealSigns(markdown: string): string {
   let text = markdown.replace(SIGNS, seal)
-  if (text.includes('+ ')) text = text.replace(SIGNED_LINES, withSigns)
+  if (/\+(?<=^ *\+) /m.test(text)) text = text.replace(SIGNED_LINES, withSigns)
   if (text.includes('>')) text = text.replace(QUOTE, withMoreThan)
-  if (!/[a-zß-ÿ]`[a-zß-ÿ]/i.test(text)) return text
+  if (!/`(?<=[a-zß-ÿ]`)[a-zß-ÿ]/i.test(text)) return text
   return text.replace(APOSTROPHE_OR_CODE, (found) => (found === '`' ? seal(found) : found))
 }
 
