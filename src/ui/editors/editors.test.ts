@@ -397,7 +397,10 @@ test('in a copy, a table has lines, and lines with tabs keep their columns', asy
   await showsBriefly(page, 'Copied', () => page.getByRole('button', { name: 'Copy' }).click())
   const { html, plain } = await clipboard(page)
   assert.equal(plain, text)
-  assert.match(html, /^<p>For:<br><\/p><table><tbody><tr><td>Date<\/td><td>5 May<\/td><\/tr>/)
+  assert.match(
+    html,
+    /^<p>For:<br><\/p><table cellpadding="4"><tbody><tr><td>Date<\/td><td>5 May<\/td><\/tr>/,
+  )
   assert.match(html, /<table border="1" cellspacing="0" cellpadding="4">/)
 })
 

@@ -39,32 +39,36 @@ function markdownToClipboardHtml(text: string): string {
     .map(
       ({ text, blankLines }) =>
         '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) +
-        withHardSpaces(sanitizeCopiedHtml(withCells(blockHtml(text)))),
+        withHardSpaces(sanitizeCopiedHtml(blockHtml(text))),
     )
     .join('')
 }
 
-const TABBED_LINES = /(?<=<p>|<br>)(?:[^<\t]*\t[^<]*(?:<br>|(?=<\/p>))){2,}/g
+const TABBED_LINES = /(?:^|(?<=<br>))(?:(?:(?!<br>)[^\t])*\t.*?(?:<br>|$)){2,}/gs
 
 /** Lines with tabs, as the rows of a spreadsheet that was filled in, keep their columns. */
-function withCells(html: string): string {
-  const table = (lines: string) => {
-    const rows = lines
-      .replace(/<br>$/, '')
-      .split('<br>')
-      .map((line) => line.split('\t'))
-    if (rows.some(({ length }) => length !== rows[0]!.length)) return lines
-    const cells = rows.map((row) => `<tr>${row.map((cell) => `<td>${cell}</td>`).join('')}</tr>`)
-    return `</p><table><tbody>${cells.join('')}</tbody></table><p>`
-  }
-  return html.replace(/<p>[\s\S]*?<\/p>/g, (paragraph) =>
-    paragraph.replace(TABBED_LINES, table).replaceAll('<p></p>', ''),
+function withColumns(html: string): string {
+  if (!html.includes('\t')) return html
+  return html.replace(/<p>(.*?)<\/p>/gs, (_, text: string) =>
+    `<p>${text.replace(TABBED_LINES, tableOf)}</p>`.replaceAll('<p></p>', ''),
   )
+}
+
+function tableOf(lines: string): string {
+  const texts = lines.replace(/<br>$/, '').split('<br>')
+  const isWhole = (cells: string[][]) => cells.every(({ length }) => length === cells[0]!.length)
+  // Who aligns words by hand puts as many tabs as that takes.
+  const rows = ['\t', /\t+/].map((tabs) => texts.map((text) => text.split(tabs))).find(isWhole)
+  const isIndented = rows?.every(([first]) => first!.trim() === '')
+  const isCut = rows?.flat().some((cell) => cell.split(/<\w/).length !== cell.split('</').length)
+  if (!rows || isIndented || isCut) return lines
+  const written = rows.map((row) => `<tr>${row.map((cell) => `<td>${cell}</td>`).join('')}</tr>`)
+  return `</p><table cellpadding="4"><tbody>${written.join('')}</tbody></table><p>`
 }
 
 /** Where HTML is pasted, several spaces would be one, one at an end none, and code would lose its indents. */
 export function withHardSpaces(html: string): string {
-  return html.replace(
+  return withColumns(html).replace(
     /<pre[\s\S]*?<\/pre>|<[^>]*>|(?<=<(?:br|p)>)[ \t]+|[ \t]{2,}|\t|^ | (?=(?:<\/\w+>)*$)/g,
     (found) => {
       if (found.startsWith('<')) return found

@@ -55,7 +55,7 @@ const HAS_DIRECTION = 'p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table, th,
 // Other programs draw no lines by themselves, so that two cells read like one number. Neither do they
 // find a direction, and put the full stop at the wrong end.
 copyPurifier.addHook('afterSanitizeAttributes', (element) => {
-  if (element instanceof HTMLTableElement && element.tHead) {
+  if (element instanceof HTMLTableElement) {
     Object.assign(element, { border: '1', cellSpacing: '0', cellPadding: '4' })
   }
   if (!element.matches(HAS_DIRECTION)) return
