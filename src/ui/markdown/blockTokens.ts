@@ -6,6 +6,7 @@ import { sealLiterals } from '../../shared/markdown/literals.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
 import { createLexer, meantMarkup, sealSigns } from './meantMarkup.ts'
+import { outsideCode } from './outsideCode.ts'
 import { sealBars } from './tableBars.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
@@ -50,8 +51,11 @@ export function blockParts(markdown: string): string[] {
 
 /** Seals what is text, whatever it looks like. A fence that isn't closed would take in all below. */
 function sealed(markdown: string): string {
-  const text = sealSigns(sealLiterals(markdown.replace(/\r\n?/g, '\n')))
-  return sealBars(text, (fence) => fence.replace(/`+|~+/, seal))
+  return outsideCode(
+    sealLiterals(markdown.replace(/\r\n?/g, '\n')),
+    (text) => sealBars(sealSigns(text)),
+    (fence) => fence.replace(/`+|~+/, seal),
+  )
 }
 
 function createBlockLexer() {

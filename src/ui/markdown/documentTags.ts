@@ -34,6 +34,7 @@ const BEGUN = new RegExp(`(?<!\\\\|\\]\\(|\\]: *)<${NO_BRACKETED_ADDRESS}(?=[a-z
 
 /** Seals those that are words. */
 export function sealTags(markdown: string): string {
+  if (!markdown.includes('<')) return markdown
   const html = findHtml(markdown)
   const lastCommentEnd = markdown.lastIndexOf('-->')
   return markdown.replace(BEGUN, (sign, index: number) => {

@@ -4,16 +4,29 @@
 import { seal } from '../../shared/markdown/sealedText.ts'
 import { sealTags } from './documentTags.ts'
 import { sealSigns } from './meantMarkup.ts'
+import { outsideCode } from './outsideCode.ts'
 import { sealBars } from './tableBars.ts'
 
 export function sealWords(markdown: string): string {
-  let text = markdown.replace(/\r\n?/g, '\n')
-  if (text.includes('<')) text = sealTags(text)
-  if (/[\\$]/.test(text)) text = text.replace(FORMULA, seal).replace(PATH, seal)
-  text = sealSigns(text)
-  if (/[*_]/.test(text)) text = text.replace(STARS, seal)
-  if (text.includes(']')) text = withNamedLines(text)
-  return /-+:? *\||\| *:?-/.test(text) ? sealBars(text) : text
+  const whole = sealTags(markdown.replace(/\r\n?/g, '\n'))
+  const names = whole.includes(']:') ? readNames(whole) : null
+  const definitions: string[] = []
+  const sealed = (text: string) => sealBars(sealStars(sealSigns(sealSlashes(text))))
+  const text = outsideCode(
+    whole,
+    (text) => sealed(names ? withNamedLines(text, names, definitions) : text),
+    // "~~~ Happy New Year ~~~" begins no code.
+    (fence) => fence.replace(/~+(?=.*~ *$)/, seal),
+  )
+  return definitions.length > 0 ? `${sealed(definitions.join('\n'))}\n\n${text}` : text
+}
+
+function sealSlashes(text: string): string {
+  return /[\\$]/.test(text) ? text.replace(FORMULA, seal).replace(PATH, seal) : text
+}
+
+function sealStars(text: string): string {
+  return /[*_]/.test(text) ? text.replace(STARS, seal) : text
 }
 
 /** In "\(2\,000\)", "\," is no comma. */
@@ -52,34 +65,30 @@ const DEFINITIONS = new RegExp(`(?:${DEFINITION.source}(?:\n+|$))+`, 'gm')
 /** The number of a source, as in "2020[1]": as a link, it would lose its brackets. */
 const SOURCE = /(?<!(?<!\[\^?\d+)\])\[(?=(\d+|\^[^\s\]]+)\](?![(:]))/g
 
+type Names = Record<'sources' | 'links', Set<string>>
+
+/** Which names stand in a text, beside the lines that tell what they mean. */
+function readNames(markdown: string): Names {
+  const links = markdown.replace(SOURCE, '').replace(DEFINITION, '').matchAll(LABEL)
+  return {
+    sources: new Set(Array.from(markdown.matchAll(SOURCE), ([, name]) => name)),
+    links: new Set(Array.from(links, ([, label]) => nameOf(label))),
+  }
+}
+
 /** "[Hotel]: …" is a line to read, unless a link goes by that name, or by one of those beside it. */
-function withNamedLines(markdown: string): string {
-  const cited = new Set<string>()
-  const text = markdown.replace(SOURCE, (sign, name: string) => {
-    cited.add(name)
-    return seal(sign)
+function withNamedLines(text: string, names: Names, definitions: string[]): string {
+  return text.replace(SOURCE, seal).replace(DEFINITIONS, (group) => {
+    const lines = [...group.matchAll(DEFINITION)]
+    const isToRead = ([, name, address]: string[]) =>
+      names.sources.has(name) || leadsNowhere(address)
+    const ofLinks = lines.filter(
+      ([, name, address]) => names.links.has(nameOf(name)) && !leadsNowhere(address),
+    )
+    if (ofLinks.length > 0 && !lines.some(isToRead)) return group
+    definitions.push(...ofLinks.map(([line]) => line))
+    return group.replaceAll(']:', `${seal(']')}:`).replace(/(?<=.)\n(?!\n)/g, '  \n')
   })
-  if (!text.includes(']:')) return text
-  const links = text.replace(DEFINITION, '').matchAll(LABEL)
-  const linked = new Set(Array.from(links, ([, label]) => nameOf(label)))
-  const definitions: string[] = []
-  const shown = text.replace(DEFINITIONS, (group) => {
-    const lines = Array.from(group.matchAll(DEFINITION), ([line, name, address]) => {
-      const isLink = !leadsNowhere(address)
-      return {
-        line,
-        isLink,
-        isLinked: isLink && linked.has(nameOf(name)),
-        isCited: cited.has(name),
-      }
-    })
-    const isList = lines.some(({ isLinked }) => isLinked)
-    const toRead = lines.filter(({ isLink, isCited }) => !isLink || isCited || !isList)
-    if (toRead.length === 0) return group
-    definitions.push(...lines.filter(({ isLinked }) => isLinked).map(({ line }) => line))
-    return `${toRead.map(({ line }) => line.replace(']:', `${seal(']')}:`)).join('  \n')}\n`
-  })
-  return definitions.length > 0 ? `${shown}\n\n${definitions.join('\n')}` : shown
 }
 
 /** As in "[Customer](company)"; "[MIT](LICENSE)" leads to a file. */

@@ -16,7 +16,8 @@ import { tableEnd } from './tableBars.ts'
 export const OPENABLE_LINK = /^(?:https?:|mailto:)/i
 
 /** Below a sentence, in a sum or a letter, the dashes are a line. */
-const UNDERLINED = /^ {0,3}(?![a-z]+:)(\S.*(?<![.,:;。，：；])) *\n {0,3}(={2,}|-{3,}) *(?:\n+|$)/
+const UNDERLINED =
+  /^ {0,3}(?![a-z]+:)(\S.*(?<![.,:;!€$£。，：；]|,\d\d)) *\n {0,3}(={2,}|-{3,}) *(?:\n+|$)/
 
 export const meantMarkup: TokenizerObject = {
   emStrong,
@@ -67,7 +68,7 @@ const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
  * "12. 6.", only the day is an entry's number.
  */
 const SIGNS = new RegExp(
-  `(?<!\\\\)_{4,}|~{3,}(?=.*~ *$)(?<=^ *~+)|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)`,
+  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)`,
   'gm',
 )
 
@@ -77,8 +78,10 @@ const MORE_THAN = /^[^>]*> ?(?:=|[-+−±~≈€$£¥.*]* ?\d)/
 /** In several lines, each says of what. */
 const MORE_THAN_AMOUNT = /^ *> ?(?:[€$£¥] ?\d|[-+−]?\d[\d.,]*(?: ?[€$£¥%°]|[^.!?:]{0,20}:))/
 
-/** Consecutive lines with a sign before them. */
-const SIGNED_LINES = /^( {0,3})[-+] .*(?:\n\1[-+] .*)*/gm
+/** What was gained and lost, or a sum: as a list, it would lose its signs. */
+const SIGNED_LINES = /\+(?<=^\+) .*(?:\n+[-+] .*)*|-(?<=^-) .*(?:\n+- .*)*\n+\+ .*(?:\n+[-+] .*)*/gm
+
+const SIGN_AT_START = new RegExp(`^ {0,3}(?:${['>', '+', '-'].map(seal).join('|')})`)
 
 /** Who has no other apostrophe writes "don`t". */
 const APOSTROPHE_OR_CODE =
@@ -87,24 +90,27 @@ const APOSTROPHE_OR_CODE =
 /** Seals signs that are text, whatever they look like. */
 export function sealSigns(markdown: string): string {
   let text = markdown.replace(SIGNS, seal)
-  if (/\+(?<=^ *\+) /m.test(text)) text = text.replace(SIGNED_LINES, withSigns)
-  if (text.includes('>')) text = text.replace(QUOTE, withMoreThan)
+  const lines = text
+    .replace(SIGNED_LINES, (lines) => lines.replace(/^[-+]/gm, seal))
+    .replace(QUOTE, (quote) => (isMoreThan(quote) ? quote.replace(QUOTE_SIGN, seal) : quote))
+  if (lines !== text) text = withBreaks(lines)
   if (!/`(?<=[a-zß-ÿ]`)[a-zß-ÿ]/i.test(text)) return text
   return text.replace(APOSTROPHE_OR_CODE, (found) => (found === '`' ? seal(found) : found))
 }
 
-/** With "+" and "-", or "+" and amounts, they are a sum, or what has changed: as lists, they would lose it. */
-function withSigns(lines: string): string {
-  if (!/^ *\+/m.test(lines)) return lines
-  if (!/^ *-/m.test(lines) && /^ *\+ +[^\d€$£]/m.test(lines)) return lines
-  return lines.replace(/[-+](?<=^ *.)/gm, seal).replaceAll('\n', '  \n')
-}
-
-function withMoreThan(quote: string): string {
+function isMoreThan(quote: string): boolean {
   const lines = unseal(quote).split('\n')
   const isMeant = lines.length > 1 ? MORE_THAN_AMOUNT : MORE_THAN
-  if (!lines.every((line) => isMeant.test(line))) return quote
-  return quote.replace(QUOTE_SIGN, seal).replaceAll('\n', '  \n')
+  return lines.every((line) => isMeant.test(line))
+}
+
+/** Lines that begin with such a sign stay lines, where others run on. */
+function withBreaks(text: string): string {
+  const lines = text.split('\n')
+  const isSigned = lines.map((line) => SIGN_AT_START.test(line))
+  return lines
+    .map((line, index) => (line && (isSigned[index] || isSigned[index + 1]) ? `${line}  ` : line))
+    .join('\n')
 }
 
 /** What is merely indented, such as a verse, is no code to whoever copies it. */

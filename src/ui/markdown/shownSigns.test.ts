@@ -33,6 +33,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '你（___）学生吗？他（___）老师。',
     '1. ____\n2. ___',
     '+ 19,00 € fee\n- 50,00 € credit',
+    '+ good food\n\n- noisy',
     '[Hotel]: https://hotel.example\n[Guide]: Marie',
     'Ask [Guide].\n\n[Guide]: Marie',
     'It grew to 2020[1][2].\n\n[1]: https://stats.example\n[2]: https://lake.example',
@@ -72,7 +73,7 @@ test('what is meant as markup has no signs', () => {
     ['[guide][1], [MIT](LICENSE), <a@b.example>\n\n[1]: https://a.b', 'guide, MIT, a@b.example'],
     [
       'Up [1], see the [report][2].\n\n[1]: https://a.b\n[2]: https://c.d',
-      'Up [1], see the report. [1]: https://a.b',
+      'Up [1], see the report. [1]: https://a.b [2]: https://c.d',
     ],
     ['a<!-- a note -->b<script>alert()</script><iframe src="x"></iframe>', 'ab'],
     ['[//]: # (a note)\n\nText', 'Text'],

@@ -1,28 +1,10 @@
 // Where a table ends, and the bars in it that part no cells: the renderer would drop what they cut off.
 
-import { findFences } from '../../shared/markdown/fences.ts'
 import { isTableRow, tableColumns } from '../../shared/markdown/lineKinds.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 
-/** Seals these bars outside of code. A fence that isn't closed is taken as `unclosed` gives it. */
-export function sealBars(text: string, unclosed = (fence: string) => fence): string {
-  let whole = ''
-  let position = 0
-  for (const { start, end, isClosed } of findFences(text, linesInLists)) {
-    const code = text.slice(start, end)
-    whole += sealBarsInText(text.slice(position, start))
-    whole += isClosed ? code : unclosed(code)
-    position = end
-  }
-  return whole + sealBarsInText(text.slice(position))
-}
-
-/** A fence may begin right behind the marker of a list's entry. */
-function linesInLists(text: string): string[] {
-  return text.replace(/^ *(?:(?:[-+*]|\d{1,9}[.)]) +)+(?=```|~~~)/gm, '').split('\n')
-}
-
-function sealBarsInText(markdown: string): string {
+/** Seals these bars. */
+export function sealBars(markdown: string): string {
   if (!markdown.includes('|')) return markdown
   let columns = 0
   const lines = markdown.split('\n')

@@ -1,0 +1,23 @@
+import { findFences } from '../../shared/markdown/fences.ts'
+
+/** Changes a text, but for its closed fences. Of another one, the first line is as `unclosed` gives it. */
+export function outsideCode(
+  text: string,
+  change: (text: string) => string,
+  unclosed = (line: string) => line,
+): string {
+  let whole = ''
+  let position = 0
+  for (const { start, end, isClosed } of findFences(text, linesInLists)) {
+    const code = text.slice(start, end)
+    whole += change(text.slice(position, start))
+    whole += isClosed ? code : unclosed(code)
+    position = end
+  }
+  return whole + change(text.slice(position))
+}
+
+/** A fence may begin right behind the marker of a list's entry. */
+function linesInLists(text: string): string[] {
+  return text.replace(/^ *(?:(?:[-+*]|\d{1,9}[.)]) +)+(?=```|~~~)/gm, '').split('\n')
+}
