@@ -12,6 +12,7 @@ import { richTextExtensions } from '../../src/ui/editors/richTextExtensions.ts'
 import { blockHtml } from '../../src/ui/markdown/blockMarkdown.ts'
 import { blockParts } from '../../src/ui/markdown/blockTokens.ts'
 import { documentHtml, documentParts } from '../../src/ui/markdown/documentMarkdown.ts'
+import { shownText } from '../../src/ui/markdown/testing/shownText.ts'
 import { Random } from '../support/random.ts'
 
 const LONGEST = 100_000
@@ -33,10 +34,8 @@ export function proveDocuments(most: number, seed = 1): number {
     )
     assert.equal(letters(plainText(text)), letters(text), `the copy of ${file}`)
     if (!HAS_HIDDEN_WORDS.test(text)) {
-      const words = letters(text.replace(NOT_SHOWN, '$1'))
-      for (const html of [documentHtml(text), blockHtml(text)]) {
-        const shown = html.replace(/<(h\d)?[^<>]*>/g, (_, heading) => (heading ? '#' : ''))
-        assert.equal(letters(shown.replaceAll('&amp;', '&')), words, `what is shown of ${file}`)
+      for (const html of [documentHtml, blockHtml]) {
+        assert.deepEqual(words(shownText(html(text))), words(text), `${html.name} of ${file}`)
       }
     }
     // Drawn part by part, it looks as if it were drawn at once.
@@ -48,9 +47,20 @@ export function proveDocuments(most: number, seed = 1): number {
 }
 
 /** HTML, pictures, the addresses of links, and front matter. */
-const HAS_HIDDEN_WORDS = /<[a-z!]|!\[|^ *\[[^\]]*\]:|^---/im
-/** The language of code, and addresses. */
-const NOT_SHOWN = /^[ \t>]*(?:`{3,}|~{3,}).*$|\[([^\]]*)\]\([^()\s]*\)/gm
+const HAS_HIDDEN_WORDS = /<[a-z!/]|!\[|^ {0,3}\[[^\]]*\]:|^---|&#?\w+;/im
+const LINK = /\[([^\]]*)\]\([^\s()]*(?:\([^\s()]*\)[^\s()]*)*(?: ".*?")?\)/g
+/** Of code, formats and escapes. Those within a word are nobody's format. */
+const FORMAT_SIGN =
+  /^[ \t>]*(?:`{3,}|~{3,}).*$|`|\*\*|\\(?=[!-/:-@[-`{-~])|(?<![\p{L}\p{N}])[*_]+|[*_]+(?![\p{L}\p{N}])/gmu
+
+/** The words of a text, with the signs that stand between two of them. */
+function words(text: string) {
+  return text
+    .replace(/^([ \t>]*(?:[-+*]|\d+[.)])[ \t]+)\[[ xX]\]/gm, '$1')
+    .replace(LINK, '$1')
+    .replace(FORMAT_SIGN, '')
+    .match(/[\p{L}\p{N}]+(?:[^\s\p{L}\p{N}]+(?=[\p{L}\p{N}]))?/gu)
+}
 
 /** Types a letter somewhere, and takes it back. */
 function checkLetter(state: EditorState, text: string, file: string, random: Random) {

@@ -28,6 +28,10 @@ export function seal(text: string): string {
   return sealed
 }
 
+export function hasSealed(text: string): boolean {
+  return /[\uFDE0-\uFDEF]/.test(text)
+}
+
 /** A sealed text that a preview shows as a place to fill in. */
 export function sealedSlot(text: string): string {
   return SLOT_START + seal(text) + SLOT_END

@@ -1,13 +1,14 @@
 // Words in documents and chat replies that look like markup. Who writes these puts no backslashes, as the
 // block editor does: a sign that nobody meant would vanish, and a number become another one.
 
-import { seal } from '../../shared/markdown/sealedText.ts'
+import { hasSealed, seal } from '../../shared/markdown/sealedText.ts'
 import { sealTags } from './documentTags.ts'
 import { sealSigns } from './meantMarkup.ts'
 import { outsideCode } from './outsideCode.ts'
 import { sealBars } from './tableBars.ts'
 
 export function sealWords(markdown: string): string {
+  if (hasSealed(markdown)) return markdown // as a part of a longer text
   const whole = sealTags(markdown.replace(/\r\n?/g, '\n'))
   const names = whole.includes(']:') ? readNames(whole) : null
   const definitions: string[] = []
@@ -61,7 +62,11 @@ export const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
 /** Of a link. "[//]: # (…)" is a hidden note. */
 const DEFINITION =
   /(?<=^ {0,3})\[((?:[^[\]\\\n]|\\.)+)\]:(?! *(?:#|<>)) *<?([^\s>]+)>?(?: +(?:".*"|'.*'|\(.*\)))? *$/gm
-const DEFINITIONS = new RegExp(`(?:${DEFINITION.source}(?:\n+|$))+`, 'gm')
+/** Below a line of text, they are text. */
+const DEFINITIONS = new RegExp(
+  `(?<!^(?! {0,3}#).*\\S.*\n {0,3})(?:${DEFINITION.source}(?:\n+|$))+`,
+  'gm',
+)
 /** The number of a source, as in "2020[1]": as a link, it would lose its brackets. */
 const SOURCE = /(?<!(?<!\[\^?\d+)\])\[(?=(\d+|\^[^\s\]]+)\](?![(:]))/g
 

@@ -15,9 +15,12 @@ export function shownText(html: string): string {
         lists.push(last === null ? null : number || last + 1)
         return last === null ? '- ' : `${lists.at(-1)}. `
       }
-      return name === 'hr' ? '---' : ''
+      if (name === 'hr') return '---'
+      return INLINE.test(name) ? '' : '\n'
     })
     .replace(/&(lt|gt|quot|amp|#39);/g, (_, name: string) => SIGNS[name])
 }
+
+const INLINE = /^(?:a|b|code|del|em|i|kbd|span|strong|su[bp]|u)$/
 
 const SIGNS: Record<string, string> = { lt: '<', gt: '>', quot: '"', amp: '&', '#39': "'" }
