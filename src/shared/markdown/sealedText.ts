@@ -28,8 +28,9 @@ export function seal(text: string): string {
   return sealed
 }
 
-export function hasSealed(text: string): boolean {
-  return /[\uFDE0-\uFDEF]/.test(text)
+/** Whether signs of markdown are sealed in a text. */
+export function hasSealedSigns(text: string): boolean {
+  return text.includes(String.fromCharCode(FIRST_DIGIT, FIRST_DIGIT))
 }
 
 /** A sealed text that a preview shows as a place to fill in. */

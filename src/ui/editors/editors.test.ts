@@ -392,7 +392,8 @@ test('a copy has a rich and a plain form, or the plain one alone', async (t) => 
 })
 
 test('in a copy, a table has lines, and lines with tabs keep their columns', async (t) => {
-  const text = 'For:\nDate\t5 May\nCity\t\n\n| a | b |\n|---|---|\n| 1 | 2 |'
+  const text =
+    'For:\nDate\t5 May\nCity\t\n\nif a:\n\tb = 1\n\tc = 2\n\n| a | b |\n|---|---|\n| 1 | 2 |'
   const page = await open(t, text, 'preview')
   await showsBriefly(page, 'Copied', () => page.getByRole('button', { name: 'Copy' }).click())
   const { html, plain } = await clipboard(page)
@@ -401,6 +402,7 @@ test('in a copy, a table has lines, and lines with tabs keep their columns', asy
     html,
     /^<p>For:<br><\/p><table cellpadding="4"><tbody><tr><td>Date<\/td><td>5 May<\/td><\/tr>/,
   )
+  assert.match(html, /<p>if a:<br>&nbsp;&nbsp;&nbsp; b = 1<br>/)
   assert.match(html, /<table border="1" cellspacing="0" cellpadding="4">/)
 })
 

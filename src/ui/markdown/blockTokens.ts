@@ -5,7 +5,8 @@ import { Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
-import { createLexer, meantMarkup, sealSigns } from './meantMarkup.ts'
+import { sealLineSigns } from './lineSigns.ts'
+import { createLexer, meantMarkup } from './meantMarkup.ts'
 import { outsideCode } from './outsideCode.ts'
 import { sealBars } from './tableBars.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
@@ -53,7 +54,7 @@ export function blockParts(markdown: string): string[] {
 function sealed(markdown: string): string {
   return outsideCode(
     sealLiterals(markdown.replace(/\r\n?/g, '\n')),
-    (text) => sealBars(sealSigns(text)),
+    (text) => sealBars(sealLineSigns(text)),
     (fence) => fence.replace(/`+|~+/, seal),
   )
 }

@@ -5,30 +5,19 @@ import { type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { taskBox } from '../../shared/markdown/writtenText.ts'
-import { LABEL, LETTER, leadsNowhere, nameOf, sealWords } from './documentWords.ts'
-import { emStrong } from './emphasis.ts'
+import { LABEL, leadsNowhere, nameOf, sealWords } from './documentWords.ts'
+import { emphasisFinder } from './emphasis.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
 import { createLexer, indentedText, linkThat, meantMarkup, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
-
-const IN_WORDS = new RegExp(`^${LETTER}{2}$`, 'u')
-const PART_OF_WORD = /^[\p{L}\p{M}]+$/u
+import { readWrittenStars } from './writtenStars.ts'
 
 const documentMarked = new Marked({
   gfm: true,
   tokenizer: {
     ...meantMarkup,
-    emStrong(source, masked, ...rest) {
-      const found = emStrong!.call(this, source, masked, ...rest)
-      if (!found) return undefined
-      // A part of a word may be bold, but "x**2 + y**2" isn't.
-      const start = masked.length - source.length
-      const isInWords = IN_WORDS.test(
-        masked.slice(Math.max(start - 1, 0), start) + source[found.raw.length],
-      )
-      return isInWords && !PART_OF_WORD.test(found.text) ? undefined : found
-    },
+    emStrong: emphasisFinder(readWrittenStars),
     // Before a line break, "<br>" is that break, not another one.
     tag(source) {
       const raw = /^<br *\/?> *\n/i.exec(source)?.[0]

@@ -3,9 +3,10 @@
 
 import { NO_BRACKETED_ADDRESS } from '../../shared/markdown/literals.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
+import { CODE } from './outsideCode.ts'
 
 /** They hold nothing. */
-const ALONE = new Set(['br', 'hr', 'img', 'wbr'])
+const ALONE = /^<(?:\/?(?:br|hr|wbr)\b|img\s[^<>]*=)/i
 
 /** Each is HTML only with its end: "<b>" by itself would make all below it bold. */
 const PAIRS = new Set(
@@ -27,8 +28,11 @@ const WITHIN = new Map(
   }).flatMap(([pair, names]) => names.split(' ').map((name) => [name, pair] as const)),
 )
 
-/** In "a <b and b> c" is none. */
-const TAG = /<(\/?)([a-z][a-z\d]*)(?=\s*\/?>|\s[^<>]*=|\s+\w+\s*\/?>)/gi
+/** In "a <b and b> c" is none, and what stands in code is no other one's end. */
+const TAG = new RegExp(
+  `${CODE}|<(?<slash>/?)(?<written>[a-z][a-z\\d]*)(?:\\s*/?>|\\s[^<>]*=|\\s+\\w+\\s*/?>)`,
+  'gi',
+)
 
 const BEGUN = new RegExp(`(?<!\\\\|\\]\\(|\\]: *)<${NO_BRACKETED_ADDRESS}(?=[a-z/!?])`, 'gi')
 
@@ -48,10 +52,11 @@ function findHtml(markdown: string): Set<number> {
   const html = new Set<number>()
   /** By the pair that they wait for the end of. */
   const waiting = new Map<string, { index: number; begins: boolean }[]>()
-  for (const { index, 1: slash, 2: written } of markdown.matchAll(TAG)) {
+  for (const { index, 0: tag, groups } of markdown.matchAll(TAG)) {
+    const { slash, written = '' } = groups!
     const name = written.toLowerCase().replace(/^[ou]l$/, 'list')
     const pair = WITHIN.get(name) ?? name
-    if (ALONE.has(name)) html.add(index)
+    if (ALONE.test(tag)) html.add(index)
     if (!PAIRS.has(pair)) continue
     const tags = waiting.get(pair) ?? []
     waiting.set(pair, tags)

@@ -1,18 +1,18 @@
 // Words in documents and chat replies that look like markup. Who writes these puts no backslashes, as the
 // block editor does: a sign that nobody meant would vanish, and a number become another one.
 
-import { hasSealed, seal } from '../../shared/markdown/sealedText.ts'
+import { hasSealedSigns, seal } from '../../shared/markdown/sealedText.ts'
 import { sealTags } from './documentTags.ts'
-import { sealSigns } from './meantMarkup.ts'
+import { sealLineSigns } from './lineSigns.ts'
 import { outsideCode } from './outsideCode.ts'
 import { sealBars } from './tableBars.ts'
 
 export function sealWords(markdown: string): string {
-  if (hasSealed(markdown)) return markdown // as a part of a longer text
+  if (hasSealedSigns(markdown)) return markdown // as a part of a longer text
   const whole = sealTags(markdown.replace(/\r\n?/g, '\n'))
   const names = whole.includes(']:') ? readNames(whole) : null
   const definitions: string[] = []
-  const sealed = (text: string) => sealBars(sealStars(sealSigns(sealSlashes(text))))
+  const sealed = (text: string) => sealBars(sealLineSigns(sealSlashes(text)))
   const text = outsideCode(
     whole,
     (text) => sealed(names ? withNamedLines(text, names, definitions) : text),
@@ -26,37 +26,13 @@ function sealSlashes(text: string): string {
   return /[\\$]/.test(text) ? text.replace(FORMULA, seal).replace(PATH, seal) : text
 }
 
-function sealStars(text: string): string {
-  return /[*_]/.test(text) ? text.replace(STARS, seal) : text
-}
-
 /** In "\(2\,000\)", "\," is no comma. */
 const FORMULA =
-  /(?<![\w\\])\\\(.+?\\\)|\\\[\s+(?=[^\s\\]|\\\w)(?:(?!\n\s*\n)[^`])+?\\\]|\$\$(?:(?!\n\s*\n)[^$`])+\$\$|(?<![\\$\w])\$(?![\s{])[^$\n]*\\[a-z,;{%][^$\n]*\$/g
+  /(?<![\w\\])\\\((?![A-Za-z ]{3,}\\\)).+?\\\)|\\\[\s+(?=[^\s\\]|\\\w)(?:(?!\n\s*\n|\\\[)[^`])+?\\\]|\$\$(?:(?!\n\s*\n)[^$`])+\$\$|(?<![\\$\w])\$(?![\s{])[^$\n]*\\[a-z,;{%][^$\n]*\$/g
 
 /** "C:\_new" and "\\server\_new" have no escaped signs, nor has a shrug. */
 const PATH =
   /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)])*/gi
-
-/** Letters of languages that have spaces between words. */
-export const LETTER = '[\\p{sc=Latn}\\p{sc=Grek}\\p{sc=Cyrl}\\p{Nd}]'
-
-/** Stars and underscores that neither begin nor end anything. */
-const STARS = new RegExp(
-  `(?<!\\\\)(?=[*_])(?:${[
-    // 60*40*30, Länge*Breite, Schüler*innen, but not *n*th
-    `(?<=${LETTER})(?<!(?<!${LETTER})\\*${LETTER}+)\\*(?=${LETTER})(?!${LETTER}+\\*(?!${LETTER}))`,
-    '(?<=\\b\\w|[\\d)])\\*+(?=\\d)', // x**2
-    '_{3,}(?! *$)|(?<=[<>^~])_(?=[<>^~])', // Name___, >_<
-    '(?<=([^\\s\\p{L}\\p{N}\\p{Ps}\\p{Pe}*_`]))[*_]+(?=\\1)', // "___", /**/, ^_^
-    '(?<=[\\p{Ps}\\p{Pi}])[*_]+(?=[\\p{Pe}\\p{Pf}“])', // (___), (*)
-    '(?<![\\p{L}\\p{N}*_])(?:_+(?:[^\\P{P}*_]_+)+|\\*(?:[^\\P{P}*]\\*)+)(?![\\p{L}\\p{N}*_])', // __/__, *.*
-    '(?<![\\p{L}\\p{N}*])\\*(?=\\.\\p{L})|(?<=[/:]|\\b\\w\\w?\\.)\\*(?=[.,;:)"])|(?<=\\s)\\*(?=/(?:\\s|$))', // *.ts, text/*, t.*
-    '(?<=@)_', // @_anna_
-    '__(?=(?:init|main|name|repr|dict|pycache|tests|mocks|[a-z]+_\\w+)__)|(?<=\\b__[a-z]+)__(?=[./(]\\w)', // __init__
-  ].join('|')})`,
-  'gmu',
-)
 
 export const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
 /** Of a link. "[//]: # (…)" is a hidden note. */
@@ -96,9 +72,9 @@ function withNamedLines(text: string, names: Names, definitions: string[]): stri
   })
 }
 
-/** As in "[Customer](company)"; "[MIT](LICENSE)" leads to a file. */
+/** "[Customer](company)" and "callbacks[0](event)" do, but "[MIT](LICENSE)" leads to a file. */
 export function leadsNowhere(address: string): boolean {
-  return /^(?!licen[cs]e$|[A-Z_]+$)[\p{L}\p{M}\p{N}_-]*$/u.test(address)
+  return /^(?!licen[cs]e$|[A-Z_]+$)[^/.#?:]*$|[[\]{}\\*|]/.test(address)
 }
 
 export const nameOf = (label: string) =>

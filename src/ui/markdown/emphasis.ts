@@ -1,35 +1,38 @@
 // Bold and italic text, found as the editor and the copy find it. The renderer's own way misses
 // some that stands in other such text right beside letters, as words in Chinese do.
 
-import MarkdownIt from 'markdown-it'
+import MarkdownIt, { type MarkdownIt as Parser } from 'markdown-it'
 import type { TokenizerObject, Tokens } from 'marked'
 import { allowEastAsianEmphasis } from '../../shared/markdown/eastAsianEmphasis.ts'
 
-const parser = new MarkdownIt('zero').enable('emphasis')
-allowEastAsianEmphasis(parser)
-
 type Emphasis = { type: 'em' | 'strong'; width: number; end: number }
 
-/** By the lexer's text, in which all that can't end them is masked, and by where they begin. */
-const found = new WeakMap<object, Map<string, Map<number, Emphasis>>>()
+/** `changes` are rules for the signs that begin and end it. */
+export function emphasisFinder(...changes: ((parser: Parser) => void)[]) {
+  const parser = new MarkdownIt('zero').enable('emphasis')
+  for (const change of [allowEastAsianEmphasis, ...changes]) change(parser)
+  /** By the lexer's text, in which all that can't end them is masked, and by where they begin. */
+  const found = new WeakMap<object, Map<string, Map<number, Emphasis>>>()
 
-export const emStrong: TokenizerObject['emStrong'] = function (source, masked) {
-  if (!/^[*_]/.test(source)) return undefined
-  const known = found.get(this.lexer) ?? new Map<string, Map<number, Emphasis>>()
-  found.set(this.lexer, known)
-  const all = known.get(masked) ?? findEmphasis(masked)
-  known.set(masked, all)
+  const emStrong: TokenizerObject['emStrong'] = function (source, masked) {
+    if (!/^[*_]/.test(source)) return undefined
+    const known = found.get(this.lexer) ?? new Map<string, Map<number, Emphasis>>()
+    found.set(this.lexer, known)
+    const all = known.get(masked) ?? findEmphasis(parser, masked)
+    known.set(masked, all)
 
-  const start = masked.length - source.length
-  const emphasis = all.get(start)
-  if (!emphasis) return undefined
-  const { type, width, end } = emphasis
-  const raw = source.slice(0, end - start)
-  const text = raw.slice(width, -width)
-  return { type, raw, text, tokens: this.lexer.inlineTokens(text) } as Tokens.Em | Tokens.Strong
+    const start = masked.length - source.length
+    const emphasis = all.get(start)
+    if (!emphasis) return undefined
+    const { type, width, end } = emphasis
+    const raw = source.slice(0, end - start)
+    const text = raw.slice(width, -width)
+    return { type, raw, text, tokens: this.lexer.inlineTokens(text) } as Tokens.Em | Tokens.Strong
+  }
+  return emStrong
 }
 
-function findEmphasis(text: string): Map<number, Emphasis> {
+function findEmphasis(parser: Parser, text: string): Map<number, Emphasis> {
   const all = new Map<number, Emphasis>()
   const open: number[] = []
   let position = 0

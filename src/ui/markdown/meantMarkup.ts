@@ -9,18 +9,19 @@ import {
   type TokenizerObject,
 } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
-import { seal, unseal } from '../../shared/markdown/sealedText.ts'
-import { emStrong } from './emphasis.ts'
+import { seal } from '../../shared/markdown/sealedText.ts'
+import { emphasisFinder } from './emphasis.ts'
 import { tableEnd } from './tableBars.ts'
 
 export const OPENABLE_LINK = /^(?:https?:|mailto:)/i
 
-/** Below a sentence, in a sum or a letter, the dashes are a line. */
-const UNDERLINED =
-  /^ {0,3}(?![a-z]+:)(\S.*(?<![.,:;!€$£。，：；]|,\d\d)) *\n {0,3}(={2,}|-{3,}) *(?:\n+|$)/
+/** Below a sentence, an amount, a line to sign on, or the only one of front matter, the dashes are a line. */
+const UNDERLINED = new RegExp(
+  `^ {0,3}(?![a-z]+:)(\\S.*(?<![.,:;!€$£。，：；]|,\\d\\d|${seal('_')})) *\\n {0,3}(={2,}|-{3,}) *(?:\\n+|$)`,
+)
 
 export const meantMarkup: TokenizerObject = {
-  emStrong,
+  emStrong: emphasisFinder(),
   // Text right below a quote or table is no part of it, and neither is another table.
   blockquote(source) {
     const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
@@ -32,6 +33,7 @@ export const meantMarkup: TokenizerObject = {
   // A single one means "about".
   del: (source) => (source.startsWith('~~') ? false : undefined),
   lheading(source) {
+    if (!/^ {0,3}[=-]/.test(source.slice(source.indexOf('\n') + 1))) return undefined
     const [raw, text, line] = UNDERLINED.exec(source) ?? []
     if (!raw || /^(?:text|paragraph)$/.test(this.lexer.state.lastToken?.type ?? ''))
       return undefined
@@ -59,58 +61,6 @@ export function createLexer(options: MarkedOptions): Lexer {
   }
   lexer.tokenizer.rules = { ...rules, other: { ...other, htmlBeginRegex } }
   return lexer
-}
-
-const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
-
-/**
- * Three underscores make a rule, but in a list, or with more of them, they are a line to write on. In
- * "12. 6.", only the day is an entry's number.
- */
-const SIGNS = new RegExp(
-  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)`,
-  'gm',
-)
-
-const QUOTE = new RegExp(`>(?<=^ *(?:${ENTRY})?>).*(?:\\n *>.*)*`, 'gm')
-const QUOTE_SIGN = />(?<=^ *(?:[-+*]|\d{1,9}[.)])? *>)/gm
-const MORE_THAN = /^[^>]*> ?(?:=|[-+−±~≈€$£¥.*]* ?\d)/
-/** In several lines, each says of what. */
-const MORE_THAN_AMOUNT = /^ *> ?(?:[€$£¥] ?\d|[-+−]?\d[\d.,]*(?: ?[€$£¥%°]|[^.!?:]{0,20}:))/
-
-/** What was gained and lost, or a sum: as a list, it would lose its signs. */
-const SIGNED_LINES = /\+(?<=^\+) .*(?:\n+[-+] .*)*|-(?<=^-) .*(?:\n+- .*)*\n+\+ .*(?:\n+[-+] .*)*/gm
-
-const SIGN_AT_START = new RegExp(`^ {0,3}(?:${['>', '+', '-'].map(seal).join('|')})`)
-
-/** Who has no other apostrophe writes "don`t". */
-const APOSTROPHE_OR_CODE =
-  /(?<=[a-zß-ÿ])`(?=[a-zß-ÿ])|(`+)(?!`)[^`]*(?:(?!\1(?!`))`+[^`]*)*\1(?!`)/gi
-
-/** Seals signs that are text, whatever they look like. */
-export function sealSigns(markdown: string): string {
-  let text = markdown.replace(SIGNS, seal)
-  const lines = text
-    .replace(SIGNED_LINES, (lines) => lines.replace(/^[-+]/gm, seal))
-    .replace(QUOTE, (quote) => (isMoreThan(quote) ? quote.replace(QUOTE_SIGN, seal) : quote))
-  if (lines !== text) text = withBreaks(lines)
-  if (!/`(?<=[a-zß-ÿ]`)[a-zß-ÿ]/i.test(text)) return text
-  return text.replace(APOSTROPHE_OR_CODE, (found) => (found === '`' ? seal(found) : found))
-}
-
-function isMoreThan(quote: string): boolean {
-  const lines = unseal(quote).split('\n')
-  const isMeant = lines.length > 1 ? MORE_THAN_AMOUNT : MORE_THAN
-  return lines.every((line) => isMeant.test(line))
-}
-
-/** Lines that begin with such a sign stay lines, where others run on. */
-function withBreaks(text: string): string {
-  const lines = text.split('\n')
-  const isSigned = lines.map((line) => SIGN_AT_START.test(line))
-  return lines
-    .map((line, index) => (line && (isSigned[index] || isSigned[index + 1]) ? `${line}  ` : line))
-    .join('\n')
 }
 
 /** What is merely indented, such as a verse, is no code to whoever copies it. */

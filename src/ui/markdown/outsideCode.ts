@@ -1,5 +1,8 @@
 import { findFences } from '../../shared/markdown/fences.ts'
 
+/** Code in backticks, as the first group of an expression. */
+export const CODE = '(`+)(?!`)[^`]*(?:(?!\\1(?!`))`+[^`]*)*\\1(?!`)'
+
 /** Changes a text, but for its closed fences. Of another one, the first line is as `unclosed` gives it. */
 export function outsideCode(
   text: string,

@@ -26,6 +26,9 @@ const CODE_OR_SIGN = new RegExp(
 function sealRow(row: string, columns: number): string {
   const first = row.search(/[^\s>]/)
   const last = row.trimEnd().length - 1
+  // Most rows have no others.
+  const bars = row.split('|').length - 1 - Number(row[first] === '|') - Number(row[last] === '|')
+  if (bars < columns && !/[`\\\uFDE0]/.test(row)) return row
   let cells = 1
   return row.replace(CODE_OR_SIGN, (found, _, index) => {
     if (found.startsWith('`')) return found.replace(/\\?\|/g, seal('|'))

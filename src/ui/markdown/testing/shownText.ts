@@ -5,14 +5,14 @@ export function shownText(html: string): string {
   return html
     .replace(/<!--[\s\S]*?-->|<(script|iframe)[\s\S]*?<\/\1>/g, '')
     .replace(/<(\/?)(\w+)([^<>]*)>/g, (_, slash, name, attributes) => {
-      const number = Number(/(?:value|start)="(\d+)"/.exec(attributes)?.[1])
+      const given = /(?:value|start)="(\d+)"/.exec(attributes)?.[1]
       if (slash) {
         if (/^[ou]l$/.test(name)) lists.pop()
       } else if (/^[ou]l$/.test(name)) {
-        lists.push(name === 'ol' ? (number || 1) - 1 : null)
+        lists.push(name === 'ol' ? Number(given ?? 1) - 1 : null)
       } else if (name === 'li') {
         const last = lists.pop() ?? null
-        lists.push(last === null ? null : number || last + 1)
+        lists.push(last === null ? null : Number(given ?? last + 1))
         return last === null ? '- ' : `${lists.at(-1)}. `
       }
       if (name === 'hr') return '---'

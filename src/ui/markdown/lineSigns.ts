@@ -1,0 +1,63 @@
+// Signs in blocks, documents and chat replies that are text, whatever markdown makes of them where they
+// stand in a line: it would drop them, and some with them what a line says.
+
+import { seal, unseal } from '../../shared/markdown/sealedText.ts'
+import { CODE } from './outsideCode.ts'
+
+const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
+
+/**
+ * Three underscores make a rule, but in a list, or with more of them, they are a line to write on. In
+ * "12. 6.", only the day is an entry's number.
+ */
+const SIGNS = new RegExp(
+  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)`,
+  'gm',
+)
+
+export function sealLineSigns(markdown: string): string {
+  const text = markdown.replace(SIGNS, seal)
+  let sealed = text.replace(QUOTE, withMoreThan)
+  if (/\+(?<=^.) /m.test(text)) sealed = sealed.replace(SIGNED_LINES, withPlus)
+  return withApostrophes(sealed === text ? text : withBreaks(sealed))
+}
+
+const QUOTE = new RegExp(`>(?<=^ *(?:${ENTRY})?>).*(?:\\n *>.*)*`, 'gm')
+const MORE_THAN = /^> ?(?:=|[-+−±~≈€$£¥.*]* ?\d)/
+/** In several lines, each says of what. */
+const MORE_THAN_AMOUNT = /^ *> ?(?:[€$£¥] ?\d|[-+−]?\d[\d.,]*(?: ?[€$£¥%°]|[^.!?:]{0,20}:))/
+
+/** "> 50 €: free" is no quote. */
+function withMoreThan(quote: string): string {
+  const lines = unseal(quote).split('\n')
+  const isMeant = lines.length > 1 ? MORE_THAN_AMOUNT : MORE_THAN
+  return lines.every((line) => isMeant.test(line)) ? quote.replace(/^( *)>/gm, `$1${MORE}`) : quote
+}
+
+const MORE = seal('>')
+
+const SIGNED_LINES = /[-+](?<=^.) .*(?:\n+[-+] .*)*/gm
+
+/** Where one of them has a plus, they are a sum, or what was gained and lost. */
+function withPlus(lines: string): string {
+  return /^\+/m.test(lines) ? lines.replace(/^[-+]/gm, seal) : lines
+}
+
+const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${seal('+')}|${seal('-')})`)
+
+/** What begins with such a sign stays a line, where others run on. */
+function withBreaks(text: string): string {
+  const lines = text.split('\n')
+  const isSigned = lines.map((line) => SIGN_AT_START.test(line))
+  return lines
+    .map((line, index) => (line && (isSigned[index] || isSigned[index + 1]) ? `${line}  ` : line))
+    .join('\n')
+}
+
+const APOSTROPHE_OR_CODE = new RegExp(`(?<=[a-zß-ÿ])\`(?=[a-zß-ÿ])|${CODE}`, 'gi')
+
+/** Who has no other one writes "don`t". */
+function withApostrophes(text: string): string {
+  if (!/`(?<=[a-zß-ÿ]`)[a-zß-ÿ]/i.test(text)) return text
+  return text.replace(APOSTROPHE_OR_CODE, (found) => (found === '`' ? seal(found) : found))
+}
