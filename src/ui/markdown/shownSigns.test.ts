@@ -70,6 +70,8 @@ test('what is meant as markup has no signs', () => {
       'ge**lau**fen, the *n*th **Note**s, 这是**重点 A**内容',
       'gelaufen, the nth Notes, 这是重点 A内容',
     ],
+    ['**§ 5**, **« Oui »**, **✓**/**✗**, **...**, _"/"_', '§ 5, « Oui », ✓/✗, ..., "/"'],
+    ['**Liebe Kolleg*innen**, *kurz*', 'Liebe Kolleg*innen, kurz'],
     ['**src/** and **.env**, **Yes**/**No**, **+** or **-**', 'src/ and .env, Yes/No, + or -'],
     ['[guide][1], [MIT](LICENSE), <a@b.example>\n\n[1]: https://a.b', 'guide, MIT, a@b.example'],
     [
