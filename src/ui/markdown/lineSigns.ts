@@ -25,12 +25,12 @@ export function sealLineSigns(markdown: string): string {
 const QUOTE = new RegExp(`>(?<=^ *(?:${ENTRY})?>).*(?:\\n *>.*)*`, 'gm')
 const MORE_THAN = /^> ?(?:=|[-+−±~≈€$£¥.*]* ?\d)/
 /** In several lines, each says of what. */
-const MORE_THAN_AMOUNT = /^ *> ?(?:[€$£¥] ?\d|[-+−]?\d[\d.,]*(?: ?[€$£¥%°]|[^.!?:]{0,20}:))/
+const MORE_THAN_EACH = /^ *> ?[-+−€$£¥]? ?\d+(?:[.,]\d+)?[^.:]{0,20}:/
 
 /** "> 50 €: free" is no quote. */
 function withMoreThan(quote: string): string {
   const lines = unseal(quote).split('\n')
-  const isMeant = lines.length > 1 ? MORE_THAN_AMOUNT : MORE_THAN
+  const isMeant = lines.length > 1 ? MORE_THAN_EACH : MORE_THAN
   return lines.every((line) => isMeant.test(line)) ? quote.replace(/^( *)>/gm, `$1${MORE}`) : quote
 }
 
@@ -38,9 +38,11 @@ const MORE = seal('>')
 
 const SIGNED_LINES = /[-+](?<=^.) .*(?:\n+[-+] .*)*/gm
 
-/** Where one of them has a plus, they are a sum, or what was gained and lost. */
+/** With amounts or both signs, they are a sum, or what was gained and lost. */
 function withPlus(lines: string): string {
-  return /^\+/m.test(lines) ? lines.replace(/^[-+]/gm, seal) : lines
+  return /^\+ [€$£¥]?\d/m.test(lines) || (/^\+/m.test(lines) && /^-/m.test(lines))
+    ? lines.replace(/^[-+]/gm, seal)
+    : lines
 }
 
 const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${seal('+')}|${seal('-')})`)
