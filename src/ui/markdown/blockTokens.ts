@@ -21,6 +21,11 @@ const { defaults } = new Marked({
     ...meantMarkup,
     html: () => undefined,
     def: () => undefined,
+    // Text right below a quote is no part of it.
+    blockquote(source) {
+      const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
+      return quote ? Tokenizer.prototype.blockquote.call(this, quote[0]) : undefined
+    },
     // For an email address, the library would look through all of a long word, at each sign in it.
     inlineText(source) {
       const text = source.includes('@') ? source : TO_NEXT_SIGN.exec(source)![0]

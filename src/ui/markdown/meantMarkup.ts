@@ -22,11 +22,7 @@ const UNDERLINED = new RegExp(
 
 export const meantMarkup: TokenizerObject = {
   emStrong: emphasisFinder(),
-  // Text right below a quote or table is no part of it, and neither is another table.
-  blockquote(source) {
-    const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
-    return quote ? Tokenizer.prototype.blockquote.call(this, quote[0]) : undefined
-  },
+  // Text right below a table is no part of it, and neither is another table.
   table(source) {
     return Tokenizer.prototype.table.call(this, source.slice(0, tableEnd(source)))
   },
