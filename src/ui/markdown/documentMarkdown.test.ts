@@ -41,3 +41,11 @@ test('what stands in an element stays one part', () => {
   assert.ok(parts[0]!.endsWith('</details>\n\n'))
   assert.ok(parts.length > 10)
 })
+
+test('code that is still being written is left as it is', () => {
+  const code = 'a|b\n-|-\nx<br>y|z\n\n[1]: https://a.b'
+  assert.equal(
+    replyHtml(`See [1].\n\n\`\`\`\n${code}`),
+    replyHtml(`See [1].\n\n\`\`\`\n${code}\n\`\`\``),
+  )
+})
