@@ -72,9 +72,9 @@ function withNamedLines(text: string, names: Names, definitions: string[]): stri
   })
 }
 
-/** "[Customer](company)" and "callbacks[0](event)" do, but "[MIT](LICENSE)" leads to a file. */
+/** "[Customer](company)" and "callbacks[0](event)" do, but not "[MIT](LICENSE)" or "[Help](get-help)". */
 export function leadsNowhere(address: string): boolean {
-  return /^(?!licen[cs]e$|[A-Z_]+$)[^/.#?:]*$|[[\]{}\\*|]/.test(address)
+  return /^(?![A-Z]+$)[^/.#?:-]*$/.test(address)
 }
 
 export const nameOf = (label: string) =>

@@ -85,6 +85,7 @@ test('what is meant as markup has no signs', () => {
     ['>1. One\n>2. Two', '1. One 2. Two'],
     ['1. Open it\n<img src="https://a.b/c.png">\n2. Click **Save**', '1. Open it 2. Click Save'],
     ['+ eggs\n+ flour', '- eggs - flour'],
+    ['[Help](get-help), [API](https://a.b/?of[x]=1)', 'Help, API'],
     ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],
     ['| Tone | No. |\n|---|---|\n| kind|warm | 12 |\n| `a|b` | 1 |', 'Tone No. kind warm|12 a|b 1'],
   ]) {
