@@ -42,6 +42,11 @@ test('what stands in an element stays one part', () => {
   assert.ok(parts.length > 10)
 })
 
+test('what a reply hides stays hidden while it is being written', () => {
+  assert.match(replyHtml('<details>\n<summary>Solution</summary>\n\n42'), /^<details>\n<summary>/)
+  assert.match(replyHtml('A <details> tag, and a <summary>'), /A &lt;details&gt;/)
+})
+
 test('code that is still being written is left as it is', () => {
   const code = 'a|b\n-|-\nx<br>y|z\n\n[1]: https://a.b'
   assert.equal(

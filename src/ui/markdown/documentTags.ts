@@ -67,5 +67,13 @@ function findHtml(markdown: string): Set<number> {
     const start = tags.findLastIndex(({ begins }) => begins)
     if (start >= 0) for (const tag of [{ index }, ...tags.splice(start)]) html.add(tag.index)
   }
+  // Of a reply that is being written, the end is still to come: a table with rows is one by now.
+  for (const tags of waiting.values()) {
+    const start = tags.findIndex(({ begins }) => begins)
+    const isAtLineStart = start >= 0 && /^$|\n/.test(markdown.charAt(tags[start].index - 1))
+    if (isAtLineStart && tags[start + 1]?.begins === false) {
+      for (const { index } of tags.slice(start)) html.add(index)
+    }
+  }
   return html
 }
