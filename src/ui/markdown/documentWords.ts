@@ -11,15 +11,12 @@ export function sealWords(markdown: string): string {
   if (hasSealedSigns(markdown)) return markdown // as a part of a longer text
   const whole = sealTags(markdown.replace(/\r\n?/g, '\n'))
   const names = whole.includes(']:') ? readNames(whole) : null
-  const definitions: string[] = []
-  const sealed = (text: string) => sealBars(sealLineSigns(sealSlashes(text)))
-  const text = outsideCode(
+  return outsideCode(
     whole,
-    (text) => sealed(names ? withNamedLines(text, names, definitions) : text),
+    (text) => sealBars(sealLineSigns(sealSlashes(names ? withNamedLines(text, names) : text))),
     // "~~~ Happy New Year ~~~" begins no code.
     (fence) => fence.replace(/~+(?=.*~ *$)/, seal),
   )
-  return definitions.length > 0 ? `${sealed(definitions.join('\n'))}\n\n${text}` : text
 }
 
 function sealSlashes(text: string): string {
@@ -58,7 +55,7 @@ function readNames(markdown: string): Names {
 }
 
 /** "[Hotel]: …" is a line to read, unless a link goes by that name, or by one of those beside it. */
-function withNamedLines(text: string, names: Names, definitions: string[]): string {
+function withNamedLines(text: string, names: Names): string {
   return text.replace(SOURCE, seal).replace(DEFINITIONS, (group) => {
     const lines = [...group.matchAll(DEFINITION)]
     const isToRead = ([, name, address]: string[]) =>
@@ -67,8 +64,9 @@ function withNamedLines(text: string, names: Names, definitions: string[]): stri
       ([, name, address]) => names.links.has(nameOf(name)) && !leadsNowhere(address),
     )
     if (ofLinks.length > 0 && !lines.some(isToRead)) return group
-    definitions.push(...ofLinks.map(([line]) => line))
-    return group.replaceAll(']:', `${seal(']')}:`).replace(/(?<=.)\n(?!\n)/g, '  \n')
+    const shown = group.replaceAll(']:', `${seal(']')}:`).replace(/(?<=.)\n(?!\n)/g, '  \n')
+    const hidden = ofLinks.map(([line]) => `\n${line}`).join('')
+    return hidden ? `${shown}\n${hidden}\n\n` : shown
   })
 }
 
