@@ -58,12 +58,10 @@ function readNames(markdown: string): Names {
 function withNamedLines(text: string, names: Names): string {
   return text.replace(SOURCE, seal).replace(DEFINITIONS, (group) => {
     const lines = [...group.matchAll(DEFINITION)]
-    const isToRead = ([, name, address]: string[]) =>
-      names.sources.has(name) || leadsNowhere(address)
     const ofLinks = lines.filter(
       ([, name, address]) => names.links.has(nameOf(name)) && !leadsNowhere(address),
     )
-    if (ofLinks.length > 0 && !lines.some(isToRead)) return group
+    if (ofLinks.length > 0 && !lines.some(([, name]) => names.sources.has(name))) return group
     const shown = group.replaceAll(']:', `${seal(']')}:`).replace(/(?<=.)\n(?!\n)/g, '  \n')
     const hidden = ofLinks.map(([line]) => `\n${line}`).join('')
     return hidden ? `${shown}\n${hidden}\n\n` : shown

@@ -56,10 +56,12 @@ function withBreaks(text: string): string {
     .join('\n')
 }
 
-const APOSTROPHE_OR_CODE = new RegExp(`(?<=[a-zß-ÿ])\`(?=[a-zß-ÿ])|${CODE}`, 'gi')
+const APOSTROPHE_OR_CODE = new RegExp(
+  `(?<=[a-zß-ÿ])\`(?=[a-zß-ÿ][^\`\\s]*\\s[^\`]*\`[a-zß-ÿ])|${CODE}`,
+  'gi',
+)
 
-/** Who has no other one writes "don`t". */
+/** Who has no other one writes "don`t". The next one would make code of the words between them. */
 function withApostrophes(text: string): string {
-  if (!/`(?<=[a-zß-ÿ]`)[a-zß-ÿ]/i.test(text)) return text
   return text.replace(APOSTROPHE_OR_CODE, (found) => (found === '`' ? seal(found) : found))
 }
