@@ -56,6 +56,7 @@ for (const [what, markdown, html] of [
     '<p>Signed:<br>____  ____</p>\n<hr>',
   ],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
+  ['a picture that leads nowhere', '[![a](b.png)](#c)', '<p>[a](#c)</p>'],
   [
     'each entry has the number that is written',
     'Q1\n1. yes\n2. no\n\n1. one\n5. five',

@@ -66,8 +66,8 @@ export const indentedText: RendererObject['code'] = ({ codeBlockStyle, text }) =
 /** "[Customer](company)" is words where that leads nowhere, and "2020[1](…)" isn't 20201. */
 export function linkThat(leadsNowhere: (address: string) => boolean): RendererObject['link'] {
   return function ({ raw, text, href, tokens }) {
-    const place = /\]\([\s\S]*\)$/.exec(raw)?.[0]
-    const isWords = place !== undefined && leadsNowhere(href)
+    const place = raw.slice(raw.lastIndexOf(']('))
+    const isWords = place.startsWith('](') && place.endsWith(')') && leadsNowhere(href)
     if (!isWords && !/^\d{1,3}$/.test(text)) return false
     const words = this.parser.parseInline(tokens)
     if (isWords) return `[${words}${escapeHtml(place.replace(/\\([!-/:-@[-`{-~])/g, '$1'))}`
