@@ -5,8 +5,8 @@ import { NO_BRACKETED_ADDRESS } from '../../shared/markdown/literals.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
 import { CODE } from './outsideCode.ts'
 
-/** They hold nothing. */
-const ALONE = /^<(?:\/?(?:br|hr|wbr)\b|img\s[^<>]*=)/i
+/** They hold nothing, nor does the place that a link leads to. */
+const ALONE = /^<(?:\/?(?:br|hr|wbr)\b|img\s[^<>]*=|a\s+(?:id|name)=)/i
 
 /** Each is HTML only with its end: "<b>" by itself would make all below it bold. */
 const PAIRS = new Set(

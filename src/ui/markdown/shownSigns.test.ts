@@ -65,7 +65,7 @@ test('what is meant as markup has no signs', () => {
       '5. 3. .env /etc/hosts (note) "all"',
     ],
     ['Acme (**"Supplier"**), [*"a.txt" files*](https://a.b)', 'Acme ("Supplier"), "a.txt" files'],
-    ['~~gone~~ \\* \\_ H<sub>2</sub>O <u>a</u> <b class=x>b</b>', 'gone * _ H2O a b'],
+    ['~~gone~~ \\* \\_ H<sub>2</sub>O <u>a</u> <b class=x>b</b><a name="c" />', 'gone * _ H2O a b'],
     [
       'ge**lau**fen, the *n*th **Note**s, 这是**重点 A**内容',
       'gelaufen, the nth Notes, 这是重点 A内容',
