@@ -66,9 +66,8 @@ export function isDrawn(table: HTMLTableElement): boolean {
   return hasLines || table.querySelector('th') !== null
 }
 
-/** A list's paragraphs begin with a sign and hard spaces. */
-const SIGN =
-  /^\s*(?:([·•▪◦‣§o–➢❖✓☐☑-])|(\d+)[.)]|\(?[a-z\d.]+[.)]|\d+(?:\.\d+)+)(?=\s*\u00A0)\s{2,}/i
+/** A list's paragraphs begin with a sign and hard spaces; behind a word, as in "Thanks.  I will", they part sentences. */
+const SIGN = /^\s*(?:([·•▪◦‣§o–➢❖✓☐☑-])|(\d+)[.)]|\(?(?:[a-z]|[ivx]+)[.)])(?=\s*\u00A0)\s{2,}/i
 
 /** Makes a list of each, with that one entry. */
 export function markWordLists(html: HTMLElement): void {

@@ -100,8 +100,14 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'its letters, whose last line of an address has room below it',
-    word(SPACED, line('Ann', 'NoSpacing'), line('Bonn'), line('<b>Hi</b><br>&nbsp; Tom')),
-    'Ann↵Bonn\n\n**Hi**↵  Tom',
+    word(
+      SPACED,
+      line('Yes.&nbsp; I am', 'NoSpacing'),
+      line('Ann', 'NoSpacing'),
+      line('Bonn'),
+      line('<b>Hi</b><br>&nbsp; Tom'),
+    ),
+    'Yes.  I am↵Ann↵Bonn\n\n**Hi**↵  Tom',
   ],
   [
     'a free word processor',
