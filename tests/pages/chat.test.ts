@@ -459,8 +459,9 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByRole('option', { name: 'Article', selected: true }).waitFor()
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByLabel('topic').fill('*bikes*')
-  // Neither "Cancel" nor another choice takes what was typed away for good.
+  // Neither "Cancel" nor another choice takes what was typed away for good, nor does the pane that is closed.
   await panel.getByRole('button', { name: 'Cancel' }).click()
+  await button(page, 'Prompts pane').click()
   await button(page, 'Bring it back').click()
   assert.equal(await panel.getByLabel('topic').inputValue(), '*bikes*')
   // Also where the form is open again, once what stands there is settled.

@@ -12,6 +12,7 @@ import {
 } from '../foundation/controls/Resizable.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { Hint } from '../foundation/controls/Tooltip.tsx'
+import { useOpener } from '../foundation/state/droppedText.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
@@ -25,6 +26,7 @@ import { useRanNames } from './conversation/useRanNames.ts'
 import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
+import { VALUES_OPENER } from './promptPanel/preview/useEntryRun.ts'
 import { useChatSession } from './session/useChatSession.ts'
 import { namedSkill } from './skills/slashSkill.ts'
 import { useChatSkills } from './skills/useChatSkills.ts'
@@ -151,6 +153,7 @@ export function ChatScreen() {
           onClick={() => toggle('prompts', layout.shown.prompts)}
         />
       </ScreenHeader>
+      {!layout.shown.prompts && <HiddenPrompts onWanted={() => toggle('prompts', false)} />}
       {/* Stacked, each pane leaves a little of the next in sight, unless no message would show. */}
       <div ref={area} className="flex min-h-0 flex-1 [--stacked-pane:max(85%,28rem)]">
         {width > 0 && (
@@ -218,6 +221,12 @@ export function ChatScreen() {
       </div>
     </>
   )
+}
+
+/** Values that were typed in this pane come back there. */
+function HiddenPrompts({ onWanted }: { onWanted: () => void }) {
+  useOpener(VALUES_OPENER, onWanted)
+  return null
 }
 
 function panelIds({ list, prompts }: Record<SidePane, boolean>): string[] {
