@@ -96,7 +96,8 @@ export function EntryList(props: EntryListProps) {
               <EntryRow
                 key={entry.key}
                 entry={entry}
-                place={placeOf(entry.data) ?? (hasGroups ? name : null)}
+                place={placeOf(entry.data)}
+                libraryName={hasGroups ? name : null}
                 isSelected={entry.key === selectedKey}
                 showsMarks={showsMarks && isMarked(entry)}
                 onSelect={() => onSelect(entry.key)}
@@ -112,7 +113,9 @@ export function EntryList(props: EntryListProps) {
 
 interface EntryRowProps {
   entry: ArtifactEntry
+  /** What tells it from another one of its name. */
   place: string | null
+  libraryName: string | null
   isSelected: boolean
   showsMarks: boolean
   onSelect: () => void
@@ -120,7 +123,8 @@ interface EntryRowProps {
 }
 
 function EntryRow(props: EntryRowProps) {
-  const { entry, place, isSelected, showsMarks, onSelect, onOpen } = props
+  const { entry, place, libraryName, isSelected, showsMarks, onSelect, onOpen } = props
+  const label = place ?? libraryName
   const Icon = getEntryIcon(entry)
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
@@ -146,13 +150,16 @@ function EntryRow(props: EntryRowProps) {
           <span dir="auto" title={entry.name} className="min-w-0 flex-1 truncate">
             {entry.name}
           </span>
-          {place && (
+          {label && (
             <span
               dir="auto"
-              title={place}
-              className="max-w-1/2 shrink-0 truncate text-caption text-text-3"
+              title={label}
+              className={cn(
+                'shrink-0 truncate text-caption text-text-3',
+                place ? 'max-w-1/2' : 'max-w-18',
+              )}
             >
-              {place}
+              {label}
             </span>
           )}
         </p>
