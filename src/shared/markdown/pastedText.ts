@@ -4,17 +4,23 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { changeParagraphs } from './changeParagraphs.ts'
+import { emphasisParser, findEmphasis } from './findEmphasis.ts'
 import { SEPARATOR } from './lineKinds.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
 import { type MarkedText, readInline } from './textGrammar.ts'
-import { isInside, type Span, tokenSpans, withWordsForVariables } from './verbatim.ts'
+import {
+  isInside,
+  joinSpans,
+  type Span,
+  tokenSpans,
+  verbatimParts,
+  withWordsForVariables,
+} from './verbatim.ts'
 import { writeParagraph, writtenStretches } from './writeParagraph.ts'
+import { readWrittenStars } from './writtenStars.ts'
 
-const BOLD_WORDS =
-  /(?<![\w*\\/])(\*\*\*?)(?=[^\s*/.,;])(?:[^*\n]|(?<!\*)\*(?!\*))*[^\s*\\/]\1(?![\w*/])/g
-const ITALIC_WORDS =
-  /(?<=^|[\s("'“‘«—–*])\*(?=[\p{L}\p{N}"“(])[^*\n;={}<>|\\/]*[\p{L}\p{N}.!?,:"”)]\*(?![\p{L}\p{N}*/])/gu
+const parser = emphasisParser(readWrittenStars)
 
 export function readPastedText(text: string): JSONContent[] {
   return readText(plainTextToMarkdown(text)).content!
@@ -46,8 +52,10 @@ function unsealMarked({ text, marks }: MarkedText): MarkedText {
 export function sealPlainSigns(text: string, known: readonly Span[] = []): string {
   const kept = new Uint8Array(text.length)
   for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)
-  if (!isCode(text)) for (const position of formatPositions(text)) kept[position] = 1
-  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
+  if (!isCode(text)) {
+    for (const position of [...listMarkers(text), ...starPositions(text)]) kept[position] = 1
+  }
+  return text.replace(/[\\&_*]|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
     kept[index] ? signs : seal(signs),
   )
 }
@@ -70,12 +78,27 @@ function isCode(text: string): boolean {
   return lines.filter((line) => CODE_LINE.test(line)).length > Math.max(lines.length / 3, 1)
 }
 
-/** Where the signs stand that are meant as formats. */
-function formatPositions(text: string): Set<number> {
-  const found = new Set(listMarkers(text))
-  for (const words of [BOLD_WORDS, ITALIC_WORDS]) {
-    for (const { index, 0: part } of text.matchAll(words)) {
-      found.add(index).add(index + part.length - /\*+$/.exec(part)![0].length)
+/** Lines between which no list, quote, heading or table begins. */
+const LINES = /.+(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
+const ESCAPED = /\\[!-/:-@[-`{-~]/g
+
+/** Where the stars stand that bold and italic words begin and end with, as in documents and replies. */
+function starPositions(text: string): number[] {
+  const found: number[] = []
+  for (const { index, 0: lines } of text.matchAll(LINES)) {
+    if (!lines.includes('*')) continue
+    const { tokens, code, spans } = verbatimParts(lines, false)
+    let words = ''
+    for (const { start, end } of joinSpans([...tokens, ...code, ...spans])) {
+      if (start === end) continue
+      words += `${lines.slice(words.length, start)}[${'x'.repeat(end - start - 2)}]`
+    }
+    words = (words + lines.slice(words.length)).replace(ESCAPED, 'xx')
+    for (const [start, { width, end }] of findEmphasis(parser, words)) {
+      if (lines[start] !== '*') continue
+      for (let sign = index; sign < index + width; sign += 1) {
+        found.push(sign + start, sign + end - width)
+      }
     }
   }
   return found

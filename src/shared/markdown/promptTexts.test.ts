@@ -31,6 +31,13 @@ for (const text of PLAIN_TEXTS) {
 for (const [pasted, stored] of [
   ['Then:\n1. **Check** it\n2. *Send* it', 'Then:\n1. **Check** it\n2. *Send* it'],
   ['请用**中文**回答', '请用**中文**回答'],
+  ...[
+    '**尺寸：**30×40 厘米，采用**环保**LED灯泡',
+    '*„Wie schön!“* – Anna K. *Jetzt nur 19,90 €* *Dein Team 💛*',
+    '*Maße: [size]; inkl. MwSt./zzgl. Versand für {name}*',
+    '*Still ist die Nacht,\nes ruhen die Gassen.*',
+    '*See `a*b` and {{name}}* in **src/**, ge**lau**fen',
+  ].map((text) => [text, text]),
   ['- old\n+ new', '\\- old\n\\+ new'],
   ['* {\n  margin: 0;\n}', '\\* {\n  margin: 0;\n}'],
   ['**To:** {{name}}\n**On:** {{date}}\n- a', '**To:** {{name}}\n**On:** {{date}}\n- a'],

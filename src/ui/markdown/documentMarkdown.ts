@@ -4,6 +4,7 @@
 import { type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { unsealHtml } from '../../shared/markdown/sealedText.ts'
+import { readWrittenStars } from '../../shared/markdown/writtenStars.ts'
 import { taskBox } from '../../shared/markdown/writtenText.ts'
 import { LABEL, leadsNowhere, nameOf, sealWords } from './documentWords.ts'
 import { emphasisFinder } from './emphasis.ts'
@@ -11,7 +12,6 @@ import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
 import { createLexer, indentedText, linkThat, meantMarkup, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
-import { readWrittenStars } from './writtenStars.ts'
 
 const documentMarked = new Marked({
   gfm: true,

@@ -1,16 +1,13 @@
 // Bold and italic text, found as the editor and the copy find it. The renderer's own way misses
 // some that stands in other such text right beside letters, as words in Chinese do.
 
-import MarkdownIt, { type MarkdownIt as Parser } from 'markdown-it'
+import type { MarkdownIt as Parser } from 'markdown-it'
 import type { TokenizerObject, Tokens } from 'marked'
-import { allowEastAsianEmphasis } from '../../shared/markdown/eastAsianEmphasis.ts'
-
-type Emphasis = { type: 'em' | 'strong'; width: number; end: number }
+import { type Emphasis, emphasisParser, findEmphasis } from '../../shared/markdown/findEmphasis.ts'
 
 /** `changes` are rules for the signs that begin and end it. */
 export function emphasisFinder(...changes: ((parser: Parser) => void)[]) {
-  const parser = new MarkdownIt('zero').enable('emphasis')
-  for (const change of [allowEastAsianEmphasis, ...changes]) change(parser)
+  const parser = emphasisParser(...changes)
   /** By the lexer's text, in which all that can't end them is masked, and by where they begin. */
   const found = new WeakMap<object, Map<string, Map<number, Emphasis>>>()
 
@@ -30,19 +27,4 @@ export function emphasisFinder(...changes: ((parser: Parser) => void)[]) {
     return { type, raw, text, tokens: this.lexer.inlineTokens(text) } as Tokens.Em | Tokens.Strong
   }
   return emStrong
-}
-
-function findEmphasis(parser: Parser, text: string): Map<number, Emphasis> {
-  const all = new Map<number, Emphasis>()
-  const open: number[] = []
-  let position = 0
-  for (const { type, content, markup, nesting } of parser.parseInline(text, {})[0].children!) {
-    if (nesting > 0) open.push(position)
-    position += nesting === 0 ? content.length : markup.length
-    if (nesting < 0) {
-      const kind = type === 'em_close' ? 'em' : 'strong'
-      all.set(open.pop()!, { type: kind, width: markup.length, end: position })
-    }
-  }
-  return all
 }

@@ -1,8 +1,8 @@
-// Stars and underscores in documents and chat replies. Who writes these puts no backslashes, as the block
-// editor does. So those in formulas, blanks and names are told by what stands beside them.
+// Stars and underscores in documents, chat replies and what is pasted. Who writes these puts no backslashes,
+// as the block editor does. So those in formulas, blanks and names are told by what stands beside them.
 
 import type { MarkdownIt } from 'markdown-it'
-import { seal } from '../../shared/markdown/sealedText.ts'
+import { seal } from './sealedText.ts'
 
 /** As much of the text beside them as tells what they are. */
 const CONTEXT = 40
@@ -15,17 +15,20 @@ export function readWrittenStars({ inline }: MarkdownIt): void {
       const signs = this.src.slice(start, end)
       const before = this.src.slice(Math.max(start - CONTEXT, 0), start)
       const after = this.src.slice(end, end + CONTEXT)
+      const isAlone = ALONE.test(before.slice(-2) + signs + after.slice(0, 1))
       const isInWord = found.length < 3 && IN_WORD.test(before.slice(-1) + after.slice(0, 1))
       return {
         ...found,
         can_open:
           found.can_open &&
+          !isAlone &&
           !BEHIND_NAME.test(before + signs) &&
           !NAME.test(signs + after) &&
           !BLANK.test(signs + after) &&
           (!isInWord || beginsInWord(signs, after)),
         can_close:
           found.can_close &&
+          !isAlone &&
           !/\p{Ps}\.?$/u.test(before) &&
           (!isInWord || endsInWord(before, signs, after)),
       }
@@ -33,10 +36,13 @@ export function readWrittenStars({ inline }: MarkdownIt): void {
   }
 }
 
-/** (a+b)*h, @_anna_ */
-const BEHIND_NAME = /\)\*$|@_+$/
-/** *.txt, __init__, (*), ^_^ */
-const NAME = /^(?:\*\.[a-z]|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
+/** In -*- and "*", and where a comment begins. */
+const ALONE = /(?<!\S)\/\*+.?$|([-_"'])\*\1$/s
+/** (a+b)*h, [^.]*x, (.*?), @_anna_ */
+const BEHIND_NAME = /(?:[)\]^]|(?<!\.)\.)\*$|@_+$/
+// *.txt, **/*.js, "SELECT *, a", the end of a comment, __init__, (*), ^_^
+const NAME =
+  /^(?:\*(?:\.[a-z]|[,;?]|\+[^\s\d]|\/(?!\w))|\*\*\/(?:[^\s*]*\/)?\*|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
 /** Signs alone, such as __/__ and *-*, but for "press **+**". */
 const BLANK = new RegExp(
   `^(?:_{2,}|\\*|\\*{3,})[^\\p{L}\\p{N}*_]+(?:[*_]+(?![\\p{L}\\p{N}*_])|${seal('_')})`,
