@@ -3,7 +3,7 @@ import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { taskBox } from '../../shared/markdown/writtenText.ts'
 import { readBlocks } from './blockTokens.ts'
-import { indentedText, linkThat, OPENABLE_LINK, writtenNumbers } from './meantMarkup.ts'
+import { indentedText, linkThat, OPENABLE_LINK, sceneBreak, writtenNumbers } from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const blockMarked = new Marked({
@@ -16,9 +16,12 @@ const blockMarked = new Marked({
     },
     checkbox: ({ checked }) => taskBox(checked),
     list: writtenNumbers,
-    heading({ tokens, depth, raw }) {
+    heading(heading) {
+      const { tokens, depth, raw } = heading
       const look = BLOCK_HEADER.test(raw) ? ' class="block-header"' : ''
-      return `<h${depth}${look}>${this.parser.parseInline(tokens)}</h${depth}>\n`
+      return (
+        sceneBreak(heading) || `<h${depth}${look}>${this.parser.parseInline(tokens)}</h${depth}>\n`
+      )
     },
   },
 })

@@ -10,7 +10,14 @@ import { LABEL, leadsNowhere, nameOf, sealWords } from './documentWords.ts'
 import { emphasisFinder } from './emphasis.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
-import { createLexer, indentedText, linkThat, meantMarkup, writtenNumbers } from './meantMarkup.ts'
+import {
+  createLexer,
+  indentedText,
+  linkThat,
+  meantMarkup,
+  sceneBreak,
+  writtenNumbers,
+} from './meantMarkup.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const documentMarked = new Marked({
@@ -27,6 +34,7 @@ const documentMarked = new Marked({
   },
   renderer: {
     code: indentedText,
+    heading: sceneBreak,
     link: linkThat(leadsNowhere),
     image: ({ text }) => `<span data-md-image-alt="">${escapeHtml(text.trim() || 'image')}</span>`,
     checkbox: ({ checked }) => taskBox(checked),

@@ -7,6 +7,7 @@ import {
   type RendererObject,
   Tokenizer,
   type TokenizerObject,
+  type Tokens,
 } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { seal } from '../../shared/markdown/sealedText.ts'
@@ -62,6 +63,9 @@ export function createLexer(options: MarkedOptions): Lexer {
 /** What is merely indented, such as a verse, is no code to whoever copies it. */
 export const indentedText: RendererObject['code'] = ({ codeBlockStyle, text }) =>
   codeBlockStyle === 'indented' && `<pre>${escapeHtml(text)}\n</pre>\n`
+
+/** Without words, "#" is a break between two scenes. */
+export const sceneBreak = ({ raw, text }: Tokens.Heading) => !text && `<p>${raw.trim()}</p>\n`
 
 /** "[Customer](company)" is words where that leads nowhere, and "2020[1](…)" isn't 20201. */
 export function linkThat(leadsNowhere: (address: string) => boolean): RendererObject['link'] {
