@@ -5,6 +5,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { changeParagraphs } from './changeParagraphs.ts'
 import { emphasisParser, findEmphasis } from './findEmphasis.ts'
+import { withFootnotes } from './footnotes.ts'
 import { SEPARATOR } from './lineKinds.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
@@ -53,7 +54,8 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
   const kept = new Uint8Array(text.length)
   for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)
   if (!isCode(text)) {
-    for (const position of [...listMarkers(text), ...starPositions(text)]) kept[position] = 1
+    for (const position of [...listMarkers(withFootnotes(text, '_')), ...starPositions(text)])
+      kept[position] = 1
   }
   return text.replace(/[\\&_*]|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
     kept[index] ? signs : seal(signs),

@@ -1,6 +1,7 @@
 // Signs in blocks, documents and chat replies that are text, whatever markdown makes of them where they
 // stand in a line: it would drop them, and some with them what a line says.
 
+import { withFootnotes } from '../../shared/markdown/footnotes.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { CODE } from './outsideCode.ts'
 
@@ -17,7 +18,7 @@ const SIGNS = new RegExp(
 
 export function sealLineSigns(markdown: string): string {
   const text = markdown.replace(SIGNS, seal)
-  let sealed = text.replace(QUOTE, withMoreThan)
+  let sealed = withFootnotes(text, seal('*')).replace(QUOTE, withMoreThan)
   if (/\+(?<=^.) /m.test(text)) sealed = sealed.replace(SIGNED_LINES, withPlus)
   return withApostrophes(sealed === text ? text : withBreaks(sealed))
 }
@@ -45,7 +46,7 @@ function withPlus(lines: string): string {
     : lines
 }
 
-const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${seal('+')}|${seal('-')})`)
+const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${seal('+')}|${seal('-')}|${seal('*')})`)
 
 /** What begins with such a sign stays a line, where others run on. */
 function withBreaks(text: string): string {

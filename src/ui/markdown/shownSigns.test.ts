@@ -53,6 +53,8 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'She left.\n\n#\n\nHe came.\n###\nThey stayed.\n\n# #\n\n###',
     'As Twain says:\n\n    Be good.\n        -- Twain',
     'Bring:\n- a pen\n- paper\nThanks, Anna',
+    'Vase: 19,90 €*\n\n* inkl. MwSt., zzgl. Versand',
+    'Name*: ____\nE-Mail*: ____\n* Pflichtfeld\nDanke!',
     'Don`t worry, it`s fine.',
     '~~~ Happy New Year ~~~\n\nTom',
     'It is \\(2\\,000\\) or $\\{1\\}$.',

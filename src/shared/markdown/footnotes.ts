@@ -1,0 +1,13 @@
+/** A star behind a word or price, where no italic words end. */
+const REFERENCE = /[^\s*\\/.("'„“]\\?\*(?![\p{L}\p{N}*])(?<!(?<![^\s("'„“])\*[^\s*][^*\n]*\*)/u
+/** With all that may belong to the same list. */
+const ENTRIES = /^ {0,3}\* .*(?:\n+(?: {0,3}\* | {2}).*)*/gm
+
+/** "* incl. VAT" below "19.90 €*" is no list: its star becomes the given sign. */
+export function withFootnotes(text: string, sign: string): string {
+  const reference = text.search(REFERENCE)
+  if (reference < 0) return text
+  return text.replace(ENTRIES, (entries, index: number) =>
+    index < reference || /\n *\* /.test(entries) ? entries : entries.replace('*', sign),
+  )
+}
