@@ -175,6 +175,12 @@ test('a sum that is typed with its sign is no entry of a list', async (t) => {
   assert.equal(await storedText(page), ['Rent 9\n\\+ fee 3', ...typed].join('\n\n'))
 })
 
+test('a row of signs between two scenes is no entry of a list', async (t) => {
+  const page = await open(t, 'One')
+  await page.keyboard.type('\n* * *\nTwo\n- - -\nThree')
+  assert.equal(await storedText(page), 'One\n\n* * *\n\nTwo\n\n- - -\n\nThree')
+})
+
 for (const [what, before, typed, stored] of [
   ['a sum before an entry’s text', 'a\n- for you', '5 € ', 'a\n\n- 5 € for you'],
   ['a sign before an entry’s text', '- a\n5 °C', '- ', '- a\n- \\- 5 °C'],

@@ -93,8 +93,8 @@ function nodeAbove({ state: { doc }, range }: Parameters<InputRule['handler']>[0
   return doc.resolve(doc.resolve(range.from).before()).nodeBefore
 }
 
-/** Behind "- ", it shows that the sign was no list's marker, but a minus. */
-const AMOUNT = /^(?:\p{Sc} ?\d|\d[\d.,' ]*-? ?(?:\p{Sc}|EUR|USD|GBP|CHF))$/u
+/** Behind "- ", it shows that the sign was no list's marker, but a minus, or the first of "- - -" or "* * *". */
+const NO_ENTRY = /^(?:\p{Sc} ?\d|\d[\d.,' ]*-? ?(?:\p{Sc}|EUR|USD|GBP|CHF)|([-*]) \1)$/u
 
 const BulletList = Node.create({
   name: 'bulletList',
@@ -123,14 +123,14 @@ const BulletList = Node.create({
         },
       }),
       new InputRule({
-        find: AMOUNT,
-        handler({ state: { doc, tr }, range, match: [amount] }) {
+        find: NO_ENTRY,
+        handler({ state: { doc, tr }, range, match: [text, sign = '-'] }) {
           const $from = doc.resolve(range.from)
           const list = $from.depth > 2 ? $from.node(-2) : null
-          const isNew = list?.childCount === 1 && list.textContent === amount
-          if (!isNew || list.attrs.layout?.marker !== '-') return null
+          const isNew = list?.childCount === 1 && list.textContent === text
+          if (!isNew || list.attrs.layout?.marker !== sign) return null
           const line = $from.blockRange()!
-          tr.lift(line, liftTarget(line)!).insertText('- ', tr.mapping.map(range.from))
+          tr.lift(line, liftTarget(line)!).insertText(`${sign} `, tr.mapping.map(range.from))
           return undefined
         },
         undoable: false, // Backspace takes a letter
