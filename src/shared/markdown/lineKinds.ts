@@ -61,3 +61,8 @@ export function isPlainLine(line: string): boolean {
 export function isTagLine(line: string): boolean {
   return TAG_LINE.test(line)
 }
+
+/** Whether a text ends like a sentence: where it is indented, too, it is no code. */
+export function endsSentence(text: string): boolean {
+  return /[.!?…]["'“”‘’«»)]*\s*$/.test(text)
+}

@@ -95,6 +95,14 @@ for (const [what, blocks, stored] of [
     '请**{{name}}**说',
   ],
   [
+    'an indented sentence keeps its italic words, and code its indent',
+    [
+      paragraph(text('\tHe '), text('knows', 'italic'), text(' it.')),
+      paragraph(text('    return', 'bold'), text(' x')),
+    ],
+    'He *knows* it.\n\n    return x',
+  ],
+  [
     'half a bold variable stays a variable',
     [paragraph(text('{{customer '), text('name', 'bold'), text('}}'))],
     '{{customer name}}',

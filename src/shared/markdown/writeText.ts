@@ -1,8 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
 import { fenceLength, hasOpenFence } from './fences.ts'
-import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
+import { allowsAnyList, endsList, endsSentence, SEPARATOR } from './lineKinds.ts'
 import { areUntouched, layoutOf, markedTextOf, remembered, sourceOf } from './textDocument.ts'
-import type { MarkedText } from './textGrammar.ts'
+import { BOLD, ITALIC, type MarkedText } from './textGrammar.ts'
 import { fenceSpans, isInside, type Span, tokenSpans, withWholeTokens } from './verbatim.ts'
 import { withoutEscaped, writeParagraph, writtenStretches } from './writeParagraph.ts'
 
@@ -124,9 +124,18 @@ const writeAlone = remembered((paragraph) => {
 function writeContent(content: MarkedText): string[] {
   const lines: string[] = []
   for (const part of cutParagraphs(content)) {
-    append(lines, splitLines(writeParagraph(part).markdown), part.blankLines)
+    const margin = isStory(part) ? marginOf(part, 3) : ''
+    const { markdown } = writeParagraph(margin ? withoutMargin(part, margin) : part)
+    append(lines, splitLines(markdown), part.blankLines)
   }
   return lines
+}
+
+/** Indented lines would lose their bold and italic words as code: rather, sentences lose their indent. */
+function isStory({ text, marks }: MarkedText): boolean {
+  const [indented] = /^(?:[ \t].*\n?)*/.exec(text)!
+  const hasFormats = marks.subarray(0, indented.length).some((mark) => mark & (BOLD | ITALIC))
+  return hasFormats && endsSentence(indented)
 }
 
 const VARIABLE_END = /\}\}/

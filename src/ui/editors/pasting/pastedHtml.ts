@@ -16,6 +16,7 @@ import {
   markWordLists,
   readMailTexts,
   readSymbols,
+  removeIndents,
 } from './wordProcessors.ts'
 
 const FORMULA =
@@ -92,6 +93,7 @@ export function htmlToMarkdown(html: HTMLElement): string {
   if (html.querySelector('[data-pm-slice]')) html.style.whiteSpace = 'pre-wrap'
   readSymbols(html)
   markWordLists(html)
+  removeIndents(html)
   applyStyleSheets(html)
   addRoomOfPages(html)
   joinLists(html)

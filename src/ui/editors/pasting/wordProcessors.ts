@@ -1,5 +1,7 @@
 // Word processors and mail programs have their own ways to write styles, signs, lists and tables.
 
+import { endsSentence } from '../../../shared/markdown/lineKinds.ts'
+
 /** Some mail programs show plain mails and signatures as other pages show code. */
 export function readMailTexts(html: HTMLElement): void {
   for (const mail of html.querySelectorAll('pre[class*=moz-]')) {
@@ -86,6 +88,20 @@ export function markWordLists(html: HTMLElement): void {
     entry.append(...paragraph.childNodes)
     list.append(entry)
     paragraph.replaceWith(list)
+  }
+}
+
+const INDENT = /^\s*(?:\t|[ \u00A0]{3})\s*(?=\S)/
+
+/** In a story, a tab may begin each paragraph. Markdown has no sign for it, and would make code of them. */
+export function removeIndents(html: HTMLElement): void {
+  const indented = Array.from(html.querySelectorAll('p')).filter((paragraph) =>
+    INDENT.test(paragraph.textContent),
+  )
+  const sentences = indented.filter(({ textContent }) => endsSentence(textContent))
+  if (sentences.length * 2 <= indented.length) return // code
+  for (const paragraph of indented) {
+    removeStart(paragraph, INDENT.exec(paragraph.textContent)![0].length)
   }
 }
 

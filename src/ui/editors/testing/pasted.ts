@@ -22,6 +22,7 @@ const CLOSE = '.0001pt'
 
 const docs = (text: string, below = 0) =>
   `<p dir="ltr" style="line-height:1.38;margin-top:0pt;margin-bottom:${below}pt;"><span style="font-weight:400;white-space:pre-wrap;">${text}</span></p>`
+const TAB = '<span class="Apple-tab-span" style="white-space:pre;">\t</span>'
 const docsEntry = (text: string, sign: string) =>
   `<li dir="ltr" style="list-style-type:${sign};white-space:pre;" aria-level="1">${docs(text)}</li>`
 
@@ -229,6 +230,32 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '<h2 data-pm-slice="1 1 []">Plan</h2><p>See <a href="https://a.b/">this</a>:  one</p>',
     '## Plan\n\nSee [this](https://a.b/):  one',
     'Plan',
+  ],
+  [
+    'a story with a tab before each paragraph',
+    [
+      docs('It was late.', 8),
+      docs(`${TAB}Mia saw him. <span style="font-style:italic">He knows,</span> she thought.`, 8),
+      docs(`${TAB}“Come,” he said.`, 8),
+      docs(`${TAB}${TAB}${TAB}***`, 8),
+    ].join(''),
+    'It was late.\n\nMia saw him. *He knows,* she thought.\n\n“Come,” he said.\n\n***',
+  ],
+  [
+    'the same from a word processor',
+    word(
+      CLOSE,
+      line('It was late.'),
+      line(
+        "<span style='mso-tab-count:1'>&nbsp;&nbsp;&nbsp;&nbsp;&nbsp; </span><i>He knows,</i> she thought.",
+      ),
+    ),
+    'It was late.↵*He knows,* she thought.',
+  ],
+  [
+    'code in a word processor',
+    docs('if a:') + docs('    b = "Yes."') + docs('    c = <b>a</b>') + docs('d = 1'),
+    'if a:↵    b = "Yes."↵    c = a↵d = 1',
   ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
