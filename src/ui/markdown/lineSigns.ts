@@ -9,10 +9,10 @@ const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
 
 /**
  * Three underscores make a rule, but in a list, or with more of them, they are a line to write on. In
- * "12. 6.", only the day is an entry's number.
+ * "12. 6.", only the day is an entry's number. A sign by itself is a break between two scenes.
  */
 const SIGNS = new RegExp(
-  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)`,
+  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)|[-+*](?= *\\n *\\n)(?<=^ *\\n {0,3}.)`,
   'gm',
 )
 

@@ -50,7 +50,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '- <70 mg/dl: give glucose\n- >250 mg/dl: ring\n- > 38.5 °C: ring',
     '> 38.5 °C: ring the doctor',
     'Part one.\n\n---\n\nPart two.',
-    'She left.\n\n#\n\nHe came.\n###\nThey stayed.\n\n# #\n\n###',
+    'She left.\n\n#\n\nHe came.\n###\nThey stayed.\n\n# #\n\n*\n\nEnd\n\n-\n\n###',
     'As Twain says:\n\n    Be good.\n        -- Twain',
     'Bring:\n- a pen\n- paper\nThanks, Anna',
     'Vase: 19,90 €*\n\n* inkl. MwSt., zzgl. Versand',
