@@ -1,5 +1,6 @@
-/** A star behind a word or price, where no italic words end. */
-const REFERENCE = /[^\s*\\/.("'„“]\\?\*(?![\p{L}\p{N}*])(?<!(?<![^\s("'„“])\*[^\s*][^*\n]*\*)/u
+/** A star behind a word or price, also a bold one, where no italic words end. */
+const REFERENCE =
+  /[^\s*\\/.("'„“](?:\*\*)?\\?\*(?![\p{L}\p{N}*])(?<!(?<![^\s("'„“])(?:\*|\*{3})[^\s*][^*\n]*(?:\*|\*{3}))/u
 /** With all that may belong to the same list. */
 const ENTRIES = /^ {0,3}\* .*(?:\n+(?: {0,3}\* | {2}).*)*/gm
 

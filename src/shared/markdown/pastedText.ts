@@ -57,8 +57,9 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
     for (const position of [...listMarkers(withFootnotes(text, '_')), ...starPositions(text)])
       kept[position] = 1
   }
-  return text.replace(/[\\&_*]|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
-    kept[index] ? signs : seal(signs),
+  // Of a row of stars, some may be meant.
+  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
+    kept[index] || kept[index + signs.length - 1] ? signs : seal(signs),
   )
 }
 
@@ -81,7 +82,7 @@ function isCode(text: string): boolean {
 }
 
 /** Lines between which no list, quote, heading or table begins. */
-const LINES = /.+(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
+const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
 const ESCAPED = /\\[!-/:-@[-`{-~]/g
 
 /** Where the stars stand that bold and italic words begin and end with, as in documents and replies. */
