@@ -15,7 +15,7 @@ export function readWrittenStars({ inline }: MarkdownIt): void {
       const signs = this.src.slice(start, end)
       const before = this.src.slice(Math.max(start - CONTEXT, 0), start)
       const after = this.src.slice(end, end + CONTEXT)
-      const isAlone = ALONE.test(before.slice(-2) + signs + after.slice(0, 1))
+      const isAlone = ALONE.test(before.slice(-2) + signs + after.slice(0, 2))
       const isInWord = found.length < 3 && IN_WORD.test(before.slice(-1) + after.slice(0, 1))
       return {
         ...found,
@@ -36,8 +36,8 @@ export function readWrittenStars({ inline }: MarkdownIt): void {
   }
 }
 
-/** In -*- and "*", and where a comment begins. */
-const ALONE = /(?<!\S)\/\*+.?$|([-_"'])\*\1$/s
+/** In -*-, "*" and src/*.ts, and where a comment begins. */
+const ALONE = /(?<!\S)\/\*|([-_"'])\*\1|\/\*\.\w/
 /** (a+b)*h, [^.]*x, (.*?), @_anna_ */
 const BEHIND_NAME = /(?:[)\]^]|(?<!\.)\.)\*$|@_+$/
 // *.txt, **/*.js, "SELECT *, a", the end of a comment, __init__, (*), ^_^

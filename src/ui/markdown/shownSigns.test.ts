@@ -25,6 +25,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '12. 6. Praha\n20. 6. Brno',
     'The carton measures 60*40*30 cm: Länge*Breite*Höhe, 2**3 and 4**5, x**2 + y**2',
     'Find .*foo.* or (.*?)-(.*?), [^*]*x* and =COUNTIF(A:A,"*"&B1&"*")',
+    '*excl. VAT: ls "src/*.ts"',
     'Leave out **/*.ts, **/*.js and **/dist/**',
     '-*- coding: utf-8 -*-',
     'SELECT *, a.* FROM b, add(x /*first*/, y /*second*/)',
