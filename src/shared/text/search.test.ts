@@ -41,6 +41,11 @@ for (const [query, text] of [
   ['example.com/a_b', 'See [our site](https://example.com/a_b) first'],
   ['run[name]', 'run[name](event)'],
   ['my_var', 'Use __my_var__'],
+  ['180-200', 'Bake at 180–200 °C'],
+  ['10−14 dagen', 'Over 10‑14 dagen'],
+  ['"Der Herr" sagt', '„Der Herr“ sagt'],
+  ['30x40', '30×40 cm'],
+  ['1/2 l, co2, final...', '½ l, CO₂, ﬁnal…'],
   ['{{ city }}', 'In {{city}}'],
   ['{{city}}', 'In {{ city }}'],
 ] as const) {

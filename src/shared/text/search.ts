@@ -75,7 +75,7 @@ const withoutAddresses = (text: string) => text.replace(WEB_LINK, '$1')
  */
 function searched(text: string): string {
   const read = text.includes('\\') ? text.replace(/\\(?=[!-/:-@[-`{-~])/g, '') : text
-  return spelledAlike(readingKey(read.replace(FORMAT_SIGNS, '')))
+  return spelledAlike(asTyped(readingKey(read.replace(FORMAT_SIGNS, ''))))
 }
 
 /**
@@ -84,6 +84,22 @@ function searched(text: string): string {
  */
 const FORMAT_SIGNS =
   /[*`]+|(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])|(?<=\{\{) +| {1,9}(?=\}\})/gu
+
+/**
+ * Keyboards have no keys for what word processors and AIs make of "180-200", "30x40", "1/2", "CO2", "..."
+ * and quotes, nor for the joined letters of PDFs.
+ */
+function asTyped(key: string): string {
+  return key.replace(/[‐-―−×⁄¼-¾„‟«»‚‛‹›²³¹µ…\u2070-\u209c\ufb00-\ufb06]/g, (sign) => {
+    return TYPED_FOR[sign] ?? sign.normalize('NFKC')
+  })
+}
+
+const TYPED_FOR: Record<string, string> = {
+  ...{ '‐': '-', '‑': '-', '‒': '-', '–': '-', '—': '-', '―': '-', '−': '-' },
+  ...{ '„': '"', '‟': '"', '«': '"', '»': '"', '‚': "'", '‛': "'", '‹': "'", '›': "'" },
+  ...{ '×': 'x', '⁄': '/', '¼': '1/4', '½': '1/2', '¾': '3/4' },
+}
 
 /**
  * Who searches leaves out accents, or has no keys for them, as for the stress of "чита́ет" and the tones of
