@@ -101,7 +101,8 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (localName === 'a') {
     const address = openable(element.getAttribute('href'))
     const isFootnote = /^(?:\[[^[\]]+\]|\d+)$/.test(text) && address?.includes('#')
-    const saysAll = address === null || bareAddress(address) === bareAddress(text)
+    const isTag = /^(?:#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
+    const saysAll = address === null || isTag || text.includes(bareAddress(address))
     return saysAll || isFootnote ? null : ['[', `](${address})`]
   }
   if (/^(?:code|kbd|samp|tt)$/.test(localName)) {

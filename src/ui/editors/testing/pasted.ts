@@ -257,6 +257,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     docs('if a:') + docs('    b = "Yes."') + docs('    c = <b>a</b>') + docs('d = 1'),
     'if a:↵    b = "Yes."↵    c = a↵d = 1',
   ],
+  [
+    'a post with its tags, and who has sent a mail',
+    '<p><a href="https://a.b/tags/news/">#news</a> by <a href="https://a.b/kim_l">@kim_l</a>, <a href="https://a.b/1">@Kim Lake</a>, see <a href="https://a.b/12">#12</a></p><p>From: <a href="mailto:kim@a.b">&lt;kim@a.b&gt;</a>, <a href="mailto:tom@a.b">Tom &lt;tom@a.b&gt;</a>, <a href="mailto:ann@a.b">Ann</a></p>',
+    '#news by @kim_l, @Kim Lake, see [#12](https://a.b/12)\n\nFrom: <kim@a.b>, Tom <tom@a.b>, [Ann](mailto:ann@a.b)',
+  ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'a code editor, whose text is taken as it is',
