@@ -100,7 +100,7 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (!text) return null
   if (localName === 'a') {
     const address = openable(element.getAttribute('href'))
-    const isFootnote = /^(?:\[[^[\]]+\]|\d+)$/.test(text) && address?.includes('#')
+    const isFootnote = /^(?:\[[^[\]]+\]|\^?\d+)$/.test(text) && address?.includes('#')
     const isTag = /^(?:#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
     const saysAll = address === null || isTag || text.includes(bareAddress(address))
     return saysAll || isFootnote ? null : ['[', `](${address})`]
@@ -111,12 +111,17 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (/^(?:del|s|strike)$/.test(localName) || style.textDecoration.includes('line-through')) {
     return ['~~', '~~']
   }
-  // Without a sign, a power would be another number.
+  // Without a sign, a power or a footnote's number would make another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
-  if (!isRaised || !/[\w)]$/.test(before)) return null
+  if (!isRaised || !/[^\s([+]/.test(before)) return null
+  const isFraction = /^(?:⁄|\/$)/.test(element.nextSibling?.textContent ?? '')
+  if (isFraction && /\d/.test(before)) return [' ', '']
   if (/^[a-z\d]+[+\-−–][a-z\d]+$/i.test(text) && /[a-z]/i.test(text)) return ['^{', '}']
-  return /^(?:[+\-−–]?\d[\d,;) –-]*|[knxy])$/.test(text) ? ['^', ''] : null
+  return RAISED.test(text) ? ['^', ''] : null
 }
+
+/** Numbers, and letters that stand for something: those of "1st" and "Mme" only end a word. */
+const RAISED = /^[+\-−–]?(?:[A-Zknxy\d]|[a-z](?=,))\d*(?:[,;) –-][A-Za-z]?\d*)*$/
 
 /** Browsers complete what people write: "www.a.example" becomes "http://www.a.example/". */
 function bareAddress(address: string): string {
