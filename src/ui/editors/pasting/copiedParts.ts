@@ -4,6 +4,7 @@ import { blockHtml } from '../../markdown/blockMarkdown.ts'
 import { withHardSpaces } from '../../markdown/copyMarkdown.ts'
 import { sanitizeCopiedHtml } from '../../markdown/sanitize.ts'
 import { htmlToMarkdown } from './pastedHtml.ts'
+import { withUsualSpaces } from './pastedInline.ts'
 
 /**
  * Who selects a part of a shown text and copies it gets it as it looks, but without the window's
@@ -18,9 +19,7 @@ export function copyPartsAsShown() {
     if (event.defaultPrevented || !event.clipboardData || selection?.isCollapsed !== false) return
     const range = selectedWords(selection.getRangeAt(0))
     if (!range) return
-    let plain = String(selection)
-      .replaceAll('\u00A0', ' ')
-      .replace(/^\n+|\n+$/g, '')
+    let plain = withUsualSpaces(String(selection)).replace(/^\n+|\n+$/g, '')
     if (!isShownAsWritten(range)) {
       const { part, hasSigns } = selectedPart(range)
       part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))

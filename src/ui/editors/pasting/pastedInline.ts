@@ -67,11 +67,15 @@ function addText(inline: InlineText, text: string, marks: number, keepsSpaces: b
     if (last === undefined) added = added.replace(/^ |^\u00A0(?=[^ \u00A0])/, '')
     else if (/\s/.test(last)) added = added.replace(/^ /, '')
   }
-  added = added.replaceAll('\u00A0', ' ')
-  for (const sign of added.split('')) {
+  for (const sign of withUsualSpaces(added).split('')) {
     inline.signs.push(sign)
     inline.marks.push(marks)
   }
+}
+
+/** Many programs write hard spaces anywhere. A single one is meant in "« So » : 12 500 €". */
+export function withUsualSpaces(text: string): string {
+  return text.replace(/(?<!«(?=.\S)|\d(?=.\d)|\S(?=.[»:;!?%€]))\u00A0/g, ' ')
 }
 
 /** The style of an element decides: some programs wrap all that they copy in a <b> that isn't bold. */
