@@ -113,7 +113,13 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
     return text.includes('`') ? ['`` ', ' ``'] : ['`', '`']
   }
   if (/^(?:del|s|strike)$/.test(localName) || style.textDecoration.includes('line-through')) {
-    return ['~~', '~~']
+    // Between a word and another sign, they begin and end nothing.
+    const isWord = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
+    const next = element.nextSibling?.textContent?.[0]
+    return [
+      isWord(before) && !isWord(text[0]) ? ' ~~' : '~~',
+      isWord(next) && !isWord(text.at(-1)) ? '~~ ' : '~~',
+    ]
   }
   // Without a sign, a power or a footnote's number would make another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'

@@ -272,6 +272,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '<p>«&nbsp;Maji&nbsp;»&nbsp;: 184&nbsp;500&nbsp;€, so&nbsp;it is.&nbsp; Yes&nbsp;&nbsp;!</p>',
     '«\u00a0Maji\u00a0»\u00a0: 184\u00a0500\u00a0€, so it is.  Yes  !',
   ],
+  [
+    'a contract with its changes',
+    '<p><del>55 %</del><ins>62 %</ins> now<del>, and</del> colo<del>u</del>r</p>',
+    '~~55 %~~ 62 % now ~~, and~~ colo~~u~~r',
+  ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'a code editor, whose text is taken as it is',
