@@ -98,8 +98,10 @@ function hasRoom(element: HTMLElement, side: 'marginTop' | 'marginBottom'): bool
 }
 
 function onOneLine(blocks: readonly Block[]): string {
-  // In a table's cell, "- 500 mg" would be less than nothing.
-  const text = joinBlocks(blocks).replace(/^ *- /gm, '• ')
+  // In a table's cell, "- 500 mg" would be less than nothing. Where no list begins, "12. May" is safe.
+  const text = joinBlocks(blocks)
+    .replace(/^ *- /gm, '• ')
+    .replace(/^(\d*)\\(?=[.)+-] )/gm, '$1')
   return text.trim().replace(/\s*\n\s*| {2,}/g, ' ')
 }
 

@@ -277,6 +277,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '<p><del>55 %</del><ins>62 %</ins> now<del>, and</del> colo<del>u</del>r</p>',
     '~~55 %~~ 62 % now ~~, and~~ colo~~u~~r',
   ],
+  [
+    'numbers at the start of headings and cells, where no list begins',
+    '<h2>1. Names</h2><table border="1"><tr><td>12. May</td><td>- 5 °C</td></tr><tr><td>-</td><td>-</td></tr></table>',
+    '## 1. Names\n\n| 12. May | - 5 °C |\n| --- | --- |\n| \\- | \\- |',
+  ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'a code editor, whose text is taken as it is',
