@@ -82,7 +82,8 @@ function readBlock(element: HTMLElement): Block[] {
     const lines = joinBlocks(inner).split('\n')
     return [part(lines.map((line) => `> ${line}`.trimEnd()).join('\n'))]
   }
-  if (/^h[1-6]$/.test(name)) return [part(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)]
+  if (/^h[1-6]$/.test(name))
+    return [part(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner, ' ')}`)]
   inner[0].above ||= hasRoom(element, 'marginTop')
   inner.at(-1)!.below ||= hasRoom(element, 'marginBottom')
   return inner
@@ -97,12 +98,15 @@ function hasRoom(element: HTMLElement, side: 'marginTop' | 'marginBottom'): bool
   return Number.parseFloat(element.style[side]) > 0.01
 }
 
-function onOneLine(blocks: readonly Block[]): string {
+function onOneLine(blocks: readonly Block[], lineBreak: string): string {
   // In a table's cell, "- 500 mg" would be less than nothing. Where no list begins, "12. May" is safe.
   const text = joinBlocks(blocks)
     .replace(/^ *- /gm, '• ')
     .replace(/^(\d*)\\(?=[.)+-] )/gm, '$1')
-  return text.trim().replace(/\s*\n\s*| {2,}/g, ' ')
+  return text
+    .trim()
+    .replace(/ {2,}/g, ' ')
+    .replace(/\s*\n\s*/g, lineBreak)
 }
 
 /** The editor counts a list through: with other numbers, or letters, it is text. */
@@ -189,7 +193,7 @@ function textsInColumns(rows: readonly HTMLTableCellElement[][]): string[][] {
       for (const below of texts.slice(index + 1, index + cell.rowSpan)) {
         for (let reached = 0; reached < cell.colSpan; reached += 1) below[column + reached] = ''
       }
-      texts[index][column] = onOneLine(readBlocks(cell)).replaceAll('|', '\\|')
+      texts[index][column] = onOneLine(readBlocks(cell), '<br>').replaceAll('|', '\\|')
       width = Math.max(width, column + 1)
       column += cell.colSpan
     }

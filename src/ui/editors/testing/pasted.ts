@@ -188,7 +188,7 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
       SPACED,
       `<table class=MsoTableGrid border=1><tr><td>${line('No.')}</td><td>${line('Drugs')}</td><td>${line('Dose')}</td></tr><tr><td rowspan=2>${entry('Arial', '1.', '')}</td><td>${entry('Symbol', '·', 'Metformin')}${entry('Symbol', '·', 'Aspirin')}</td><td>${line('1 g')}${line('2 g')}</td></tr><tr><td colspan=2>${line('a|b')}</td></tr></table>`,
     ),
-    '| No. | Drugs | Dose |\n| --- | --- | --- |\n| 1. | • Metformin • Aspirin | 1 g 2 g |\n|  | a\\|b |  |',
+    '| No. | Drugs | Dose |\n| --- | --- | --- |\n| 1. | • Metformin<br>• Aspirin | 1 g<br>2 g |\n|  | a\\|b |  |',
   ],
   [
     'a clause, without what a colleague has noted beside it',
