@@ -102,7 +102,7 @@ function onOneLine(blocks: readonly Block[], lineBreak: string): string {
   // In a table's cell, "- 500 mg" would be less than nothing. Where no list begins, "12. May" is safe.
   const text = joinBlocks(blocks)
     .replace(/^ *- /gm, '• ')
-    .replace(/^(\d*)\\(?=[.)+-] )/gm, '$1')
+    .replace(/^(\d*)\\(?=[.)]|[+*-] )/gm, '$1')
   return text
     .trim()
     .replace(/ {2,}/g, ' ')

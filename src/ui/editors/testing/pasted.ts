@@ -279,8 +279,8 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'numbers at the start of headings and cells, where no list begins',
-    '<h2>1. Names</h2><table border="1"><tr><td>12. May</td><td>- 5 °C</td></tr><tr><td>-</td><td>-</td></tr></table>',
-    '## 1. Names\n\n| 12. May | - 5 °C |\n| --- | --- |\n| \\- | \\- |',
+    '<h2>1. Names</h2><table border="1"><tr><td>12. May</td><td>- 5 °C</td></tr><tr><td>-</td><td>-</td></tr><tr><td>2.</td><td>* net</td></tr></table>',
+    '## 1. Names\n\n| 12. May | - 5 °C |\n| --- | --- |\n| \\- | \\- |\n| 2. | * net |',
   ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
