@@ -82,8 +82,7 @@ function readBlock(element: HTMLElement): Block[] {
     const lines = joinBlocks(inner).split('\n')
     return [part(lines.map((line) => `> ${line}`.trimEnd()).join('\n'))]
   }
-  if (/^h[1-6]$/.test(name))
-    return [part(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner, ' ')}`)]
+  if (/^h[1-6]$/.test(name)) return [part(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)]
   inner[0].above ||= hasRoom(element, 'marginTop')
   inner.at(-1)!.below ||= hasRoom(element, 'marginBottom')
   return inner
@@ -98,7 +97,7 @@ function hasRoom(element: HTMLElement, side: 'marginTop' | 'marginBottom'): bool
   return Number.parseFloat(element.style[side]) > 0.01
 }
 
-function onOneLine(blocks: readonly Block[], lineBreak: string): string {
+function onOneLine(blocks: readonly Block[], lineBreak = ' '): string {
   // In a table's cell, "- 500 mg" would be less than nothing. Where no list begins, "12. May" is safe.
   const text = joinBlocks(blocks)
     .replace(/^ *- /gm, '• ')

@@ -124,10 +124,14 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   // Without a sign, a power or a footnote's number would make another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
   if (!isRaised || !/[^\s([+]/.test(before)) return null
-  const isFraction = /^(?:⁄|\/$)/.test(element.nextSibling?.textContent ?? '')
-  if (isFraction && /\d/.test(before)) return [' ', '']
+  if (/\d/.test(before) && isFractionTop(element)) return [' ', '']
   if (/^[a-z\d]+[+\-−–][a-z\d]+$/i.test(text) && /[a-z]/i.test(text)) return ['^{', '}']
   return RAISED.test(text) ? ['^', ''] : null
+}
+
+/** The slash stands between two elements. In "10³/µl", it belongs to the unit. */
+function isFractionTop({ nextSibling: slash }: HTMLElement): boolean {
+  return /^(?:⁄|\/\|\d)/.test(`${slash?.textContent}|${slash?.nextSibling?.textContent}`)
 }
 
 /** Numbers, and letters that stand for something: those of "1st" and "Mme" only end a word. */
