@@ -83,6 +83,24 @@ test('a save leads to what a new block still needs', async (t) => {
   await page.getByRole('heading', { name: 'Style', level: 2 }).waitFor()
 })
 
+test('who presses Tab while writing, and types on, loses nothing', async (t) => {
+  const { page } = await openApp(t)
+  const { keyboard } = page
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await keyboard.press('Control+1')
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  await keyboard.press('Control+n')
+  await reaches(page, 'Name')
+  await keyboard.press('Enter')
+  await reaches(page, 'Text')
+  await keyboard.type('Quay')
+  await keyboard.press('Tab')
+  await keyboard.type('12 games')
+  await keyboard.press('Tab')
+  await keyboard.type(' left')
+  assert.equal(await page.getByRole('textbox', { name: 'Text' }).innerText(), 'Quay12 gamesleft')
+})
+
 test('a library is put in order by keyboard alone', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: fillLibrary })
   const { keyboard } = page

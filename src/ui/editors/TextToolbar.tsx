@@ -33,13 +33,6 @@ export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
 
   return (
     <Toolbar aria-label="Formatting" className="min-w-0 flex-1">
-      <ToolbarButton label="Undo" disabled={!canUndo} onClick={() => step(undo)}>
-        <Undo2 />
-      </ToolbarButton>
-      <ToolbarButton label="Redo" disabled={!canRedo} onClick={() => step(redo)}>
-        <Redo2 />
-      </ToolbarButton>
-      <ToolbarSeparator />
       <ToolbarButton label="Bold" pressed={is.bold} onClick={toggleMark('bold')}>
         <Bold />
       </ToolbarButton>
@@ -56,6 +49,24 @@ export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
       >
         <ListOrdered />
       </ToolbarButton>
+      {/* Drawn first, but Tab comes to Bold: a space that was meant for the text undoes nothing. */}
+      <ToolbarButton
+        label="Undo"
+        className="order-first"
+        disabled={!canUndo}
+        onClick={() => step(undo)}
+      >
+        <Undo2 />
+      </ToolbarButton>
+      <ToolbarButton
+        label="Redo"
+        className="order-first"
+        disabled={!canRedo}
+        onClick={() => step(redo)}
+      >
+        <Redo2 />
+      </ToolbarButton>
+      <ToolbarSeparator className="order-first" />
     </Toolbar>
   )
 })

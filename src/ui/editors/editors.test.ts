@@ -101,16 +101,16 @@ test('variables are offered behind "{{"', async (t) => {
   await page.keyboard.type('city')
   assert.equal(await offered.count(), 0, 'its end is there already')
 
-  for (const [text, braces] of [
-    ['宛先は', '{{'],
-    ['اكتب إلى', '{{'],
-    ['（', '｛｛'],
+  for (const [text, braces, key] of [
+    ['宛先は', '{{', 'Enter'],
+    ['اكتب إلى', '{{', 'Tab'],
+    ['（', '｛｛', 'Enter'],
   ]) {
     await page.keyboard.press('Control+a')
     await page.keyboard.insertText(`${text}${braces}`)
     await page.keyboard.type('city')
     await offered.waitFor()
-    await page.keyboard.press('Enter')
+    await page.keyboard.press(key)
     assert.equal(await storedText(page), `${text}{{customer city}}`)
   }
 })

@@ -104,7 +104,7 @@ function suggestionPlugin(
           return true
         }
         if (items.length === 0) return false
-        if (event.key === 'Enter') {
+        if (event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)) {
           insert(items[selectedIndex])
           return true
         }

@@ -21,6 +21,7 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { callScreen } from '../foundation/state/useScreen.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import type { ScreenShortcut } from './screenList.ts'
+import { typeOnInText } from './typingOn.ts'
 
 type Formatting = Extract<ShortcutId, `format${string}`>
 type Otherwise = ScreenShortcut | Formatting | 'aiAssist' | 'cancelEdit' | 'focusSearch'
@@ -58,7 +59,10 @@ export function useShortcuts() {
 
   const answerKey = useEffectEvent((event: KeyboardEvent) => {
     const id = shortcutOf(event)
-    if (!id) return selectClickedText(event)
+    if (!id) {
+      typeOnInText(event)
+      return selectClickedText(event)
+    }
     // Held down, it would go on in what the first press has opened or uncovered.
     if (event.repeat && id !== 'undo' && id !== 'redo') return keepFromBrowser(event)
     const format = FORMATS[id]

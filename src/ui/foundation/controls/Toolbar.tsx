@@ -29,8 +29,8 @@ export function ToolbarButton(props: ComponentProps<typeof IconButton>) {
   )
 }
 
-export function ToolbarSeparator() {
-  return <Primitive.Separator className="mx-1 h-4 w-px bg-line" />
+export function ToolbarSeparator({ className }: { className?: string }) {
+  return <Primitive.Separator className={cn('mx-1 h-4 w-px bg-line', className)} />
 }
 
 /** In a row that Tab doesn't reach; else the toolbar says which of its buttons Tab reaches. */

@@ -1,0 +1,20 @@
+import { isForField } from '../foundation/controls/fieldKeys.ts'
+
+/** The text with several lines that Tab has led out of last. */
+let left: HTMLElement | null = null
+
+/**
+ * Who presses Tab while writing, as between two columns, and types on, means the text, not the
+ * button that has the focus now: the next space would press it, and undo the text or send it.
+ */
+export function typeOnInText(event: KeyboardEvent) {
+  const { key, defaultPrevented } = event
+  const focused = document.activeElement
+  if (key === 'Tab') {
+    if (focused?.matches('textarea, [contenteditable]')) left = focused as HTMLElement
+  } else if (/^(Enter|\S)$/u.test(key)) {
+    const isTyped = key !== 'Enter' && isForField(event) && !defaultPrevented
+    if (isTyped && focused instanceof HTMLButtonElement && !focused.role) left?.focus()
+    left = null
+  }
+}
