@@ -309,6 +309,14 @@ test('an answer is copied with its formats, and as it is written where only that
   const text = page.getByRole('textbox', { name: 'Text', exact: true })
   await text.press('Control+v')
   await text.getByText('2\\*3 cups,<br>').waitFor()
+
+  // Who selects too much by then gets what is in sight, and nothing of the chat behind it.
+  await text.blur()
+  await page.locator('body').evaluate((body) => getSelection()!.selectAllChildren(body))
+  await page.keyboard.press('Control+c')
+  const inSight = await page.evaluate(() => navigator.clipboard.readText())
+  assert.match(inSight, /Expected Output/)
+  assert.doesNotMatch(inSight, /An ad|Explorer/)
 })
 
 test('a message that is being written outlasts the window', async (t) => {

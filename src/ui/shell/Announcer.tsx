@@ -6,7 +6,7 @@ export function Announcer() {
   const { text, count } = useSyncExternalStore(onAnnounced, lastAnnounced)
   return (
     // An open dialog hides all around it from screen readers, but for what has `aria-live`.
-    <p role="status" aria-live="polite" className="sr-only">
+    <p role="status" aria-live="polite" className="sr-only select-none">
       {/* The same words again are news, too. */}
       <span key={count}>{text}</span>
     </p>

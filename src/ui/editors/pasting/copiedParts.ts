@@ -62,7 +62,11 @@ function allTexts(root: Node): Text[] {
 }
 
 function canBeSelected({ parentElement }: Text): boolean {
-  return parentElement!.checkVisibility() && getComputedStyle(parentElement!).userSelect !== 'none'
+  const isInSight = parentElement!.checkVisibility({
+    visibilityProperty: true,
+    opacityProperty: true,
+  })
+  return isInSight && getComputedStyle(parentElement!).userSelect !== 'none'
 }
 
 /** Code, drafts in a frame, changes and kept answers: their signs say all, and their lines are to wrap. */

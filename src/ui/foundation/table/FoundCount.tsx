@@ -9,7 +9,7 @@ interface FoundCountProps {
 export function FoundCount({ query, count }: FoundCountProps) {
   const found = count === 0 ? `Nothing matches “${query}”.` : counted(count, 'result')
   return (
-    <p role="status" className="sr-only">
+    <p role="status" className="sr-only select-none">
       {query.trim() === '' ? '' : found}
     </p>
   )

@@ -58,7 +58,7 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
     <nav
       aria-label="Brindlewick"
       // It takes only its own folders, and doesn't look as if it took anything else.
-      className="flex w-58 shrink-0 flex-col overflow-y-auto border-r bg-chrome max-[1000px]:w-51 has-[~[data-drag-under-way]]:pointer-events-none"
+      className="flex w-58 shrink-0 flex-col overflow-y-auto border-r bg-chrome select-none max-[1000px]:w-51 has-[~[data-drag-under-way]]:pointer-events-none"
     >
       <div className="flex h-13 shrink-0 items-center gap-2 px-2.5">
         <IconButton label="Back" size="icon-row" disabled={!canGoBack} onClick={handleBack}>
