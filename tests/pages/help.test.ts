@@ -9,6 +9,12 @@ test('a question finds its guide, and Back leads the way that one came', async (
   const { page } = await openApp(t)
   await page.keyboard.press('F1')
   await title(page, 'Brindlewick guides').waitFor()
+  // With any alphabet, a field keeps the keys for editing.
+  const isLeftToField = await page.getByLabel('Search the guides').evaluate((field) => {
+    const press = { key: 'ش', code: 'KeyA', ctrlKey: true, bubbles: true, cancelable: true }
+    return field.dispatchEvent(new KeyboardEvent('keydown', press))
+  })
+  assert.ok(isLeftToField)
   await page.getByLabel('Search the guides').fill('how do I make a variable')
   await page.getByRole('list', { name: 'Search results' }).getByRole('button').first().waitFor()
   await page.keyboard.press('Enter')
@@ -43,6 +49,10 @@ test('a question finds its guide, and Back leads the way that one came', async (
   const selected = await page.evaluate(() => String(getSelection()))
   const wordsOf = (text: string) => text.trim().split(/\s+/)
   assert.deepEqual(wordsOf(selected), wordsOf(await text.innerText()))
+  // So it does from within what is selected, and with the caps lock.
+  await text.locator('p').first().click()
+  await page.keyboard.press('Control+A')
+  assert.equal(await page.evaluate(() => String(getSelection())), selected)
 
   // Help stays where it was while the person works elsewhere.
   await page.keyboard.press('Control+2')

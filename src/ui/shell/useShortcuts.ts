@@ -105,6 +105,7 @@ export function useShortcuts() {
     const on = new AbortController()
     window.addEventListener('keydown', noteKey, { capture: true, signal: on.signal })
     window.addEventListener('keydown', answerKey, { signal: on.signal })
+    window.addEventListener('pointerdown', noteClickedText, { capture: true, signal: on.signal })
     return () => on.abort()
   }, [])
 }
@@ -122,15 +123,19 @@ function copiesSelected(event: KeyboardEvent): boolean {
   return comboFromEvent(event, isMac) === 'Ctrl+C' && Boolean(getSelection()?.toString())
 }
 
+/** The text that the last click was in. The browser forgets it when the text was selected already. */
+let clickedText: Element | null = null
+
+function noteClickedText({ target }: Event) {
+  clickedText = target instanceof Element ? target.closest('.markdown-text, pre') : null
+}
+
 /** Ctrl+A would mark every word in the window: it takes the text that was clicked, or nothing. */
 function selectClickedText(event: KeyboardEvent) {
-  const isCommand = isMac ? event.metaKey : event.ctrlKey
-  if (event.key !== 'a' || !isCommand || event.altKey) return
+  if (comboFromEvent(event, isMac) !== 'Ctrl+A') return
   if (event.defaultPrevented || isForField(event)) return
   event.preventDefault()
-  const selection = getSelection()
-  const text = selection?.anchorNode?.parentElement?.closest('.markdown-text, pre')
-  if (text) selection?.selectAllChildren(text)
+  if (clickedText) getSelection()?.selectAllChildren(clickedText)
 }
 
 /** What is open above the screen keeps a shortcut from acting; the browser has nothing to add. */
