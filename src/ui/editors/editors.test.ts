@@ -156,7 +156,16 @@ test('what is typed, formatted and pasted is stored as markdown', async (t) => {
 test('a list that is typed with all its markers is the same one', async (t) => {
   const page = await open(t, '')
   await page.keyboard.type('* a\n* b\n- c\n\n1) one\n2) two\n2) 2) three')
-  assert.equal(await storedText(page), '* a\n* b\n* c\n\n1) one\n2) two\n3) 2\\) 2) three')
+  assert.equal(await storedText(page), '* a\n* b\n* c\n\n1) one\n2) two\n\n2\\) 2) three')
+})
+
+test('dates that are typed keep their numbers', async (t) => {
+  const page = await open(t, '')
+  await page.keyboard.type('1. May: fair\n2. May: trip\n8. May: choir\n15. May: rest')
+  assert.equal(
+    await storedText(page),
+    '1. May: fair\n2. May: trip\n\n8\\. May: choir\n\n15\\. May: rest',
+  )
 })
 
 test('a sum that is typed with its sign is no entry of a list', async (t) => {

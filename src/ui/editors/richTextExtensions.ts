@@ -70,7 +70,10 @@ const Escaped = Mark.create({
 /** A list is written with the signs that it was typed with. */
 const withMarker = (match: RegExpMatchArray) => ({ layout: { marker: match.at(-1) } })
 
-/** In a list, a new entry has its marker already: who types it, too, means the same. */
+/**
+ * In a list, a new entry has its marker already: who types it, too, means the same. With a number
+ * that doesn't count on, as a date has, the last entry becomes the line that was typed.
+ */
 function ownMarkerRule(
   find: RegExp,
   isOwn: (list: PmNode, index: number, marker: string) => boolean,
@@ -81,8 +84,15 @@ function ownMarkerRule(
       const $from = state.doc.resolve(range.from)
       const isEntry = $from.depth > 2 && $from.node(-1).type.name === 'listItem'
       const isNew = isEntry && $from.index(-2) > 0 && $from.node(-1).textContent === match[0]
-      if (!isNew || !isOwn($from.node(-2), $from.index(-2), match[1])) return null
-      state.tr.delete(range.from, range.to)
+      if (!isNew) return null
+      const [list, index] = [$from.node(-2), $from.index(-2)]
+      const isCounted = list.type.name === 'orderedList' && Number(match[1]) > 0
+      if (isOwn(list, index, match[1])) {
+        state.tr.delete(range.from, range.to)
+      } else if (isCounted && index === list.childCount - 1) {
+        const line = $from.blockRange()!
+        state.tr.lift(line, liftTarget(line)!)
+      } else return null
       return undefined
     },
   })
