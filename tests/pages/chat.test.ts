@@ -323,7 +323,10 @@ test('a message that is being written outlasts the window', async (t) => {
   const { page, backEnd } = await openChat(t)
   const kept = async () =>
     (await backEnd.request<{ text: string }>('renderer', 'GET', '/chat-draft')).body.text
-  await messageBox(page).fill('A long thought')
+  const send = (await button(page, 'Send').boundingBox())!
+  await page.mouse.click(send.x - 50, send.y + 10)
+  assert.ok(await messageBox(page).evaluate((box) => box === document.activeElement))
+  await page.keyboard.type('A long thought')
   const keptByBrowser = page.locator('textarea:not([autocomplete=off])')
   assert.equal(await keptByBrowser.count(), 0, 'no text is put on the disk in the clear')
   while ((await kept()) !== 'A long thought') await page.waitForTimeout(50)

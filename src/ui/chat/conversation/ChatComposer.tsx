@@ -79,9 +79,9 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
             )}
             <textarea
               ref={messageBox}
+              id={`${id}-message`}
               autoComplete="off" // as in every Textarea
               rows={1}
-              aria-label="Message"
               aria-describedby={`${id}-help`}
               aria-haspopup="listbox"
               aria-controls={active && `${id}-skills`}
@@ -100,18 +100,24 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
               )}
             />
           </div>
-          <div className="flex justify-end p-2 pt-0">
-            {busy ? (
-              <Button variant="outline" size="sm" onClick={() => act(session.replies.stop)}>
-                <Square aria-hidden />
-                Stop
-              </Button>
-            ) : (
-              <Button size="sm" disabled={draft.trim() === ''} onClick={() => act(onSend)}>
-                <SendHorizontal aria-hidden />
-                Send
-              </Button>
-            )}
+          <div className="flex">
+            {/* So a click beside the button goes into the text, too. */}
+            <label htmlFor={`${id}-message`} className="flex-1 cursor-text">
+              <span className="sr-only">Message</span>
+            </label>
+            <div className="p-2 pt-0">
+              {busy ? (
+                <Button variant="outline" size="sm" onClick={() => act(session.replies.stop)}>
+                  <Square aria-hidden />
+                  Stop
+                </Button>
+              ) : (
+                <Button size="sm" disabled={draft.trim() === ''} onClick={() => act(onSend)}>
+                  <SendHorizontal aria-hidden />
+                  Send
+                </Button>
+              )}
+            </div>
           </div>
         </div>
         <p id={`${id}-help`} className="mt-1.5 text-caption text-text-3">
