@@ -61,7 +61,9 @@ test('a document from its first word to the list', async (t) => {
   assert.equal(await page.getByLabel('Location').count(), 0)
   assert.equal(await button(page, 'Cancel').count(), 0)
   await field(page, 'Markdown').press('Control+End')
-  await keyboard.type('Bring the receipt.')
+  await keyboard.type('Bring the ')
+  await keyboard.press('Tab') // writing goes on in the text
+  await keyboard.type('receipt.')
   await button(page, 'Blocks').click()
   await page.getByText("You'll lose your unsaved changes to this document.").waitFor()
   await button(page, 'Keep Editing').click()

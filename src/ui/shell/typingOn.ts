@@ -1,11 +1,14 @@
 import { isForField } from '../foundation/controls/fieldKeys.ts'
 
+/** Where a letter does nothing. */
+const WITHOUT_LETTERS = 'button:not([role]), a, [role=separator]'
+
 /** The text with several lines that Tab has led out of last. */
 let left: HTMLElement | null = null
 
 /**
  * Who presses Tab while writing, as between two columns, and types on, means the text, not the
- * button that has the focus now: the next space would press it, and undo the text or send it.
+ * control that has the focus now: the next space would press it, and undo the text or send it.
  */
 export function typeOnInText(event: KeyboardEvent) {
   const { key, defaultPrevented } = event
@@ -14,7 +17,7 @@ export function typeOnInText(event: KeyboardEvent) {
     if (focused?.matches('textarea, [contenteditable]')) left = focused as HTMLElement
   } else if (/^(Enter|\S)$/u.test(key)) {
     const isTyped = key !== 'Enter' && isForField(event) && !defaultPrevented
-    if (isTyped && focused instanceof HTMLButtonElement && !focused.role) left?.focus()
+    if (isTyped && focused?.matches(WITHOUT_LETTERS)) left?.focus()
     left = null
   }
 }
