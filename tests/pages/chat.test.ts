@@ -286,7 +286,7 @@ test('an answer is copied with its formats, and as it is written where only that
   await copyReply(answer)
 
   await messageBox(page).press('Control+v')
-  assert.equal(await messageBox(page).inputValue(), answer)
+  assert.equal(await messageBox(page).inputValue(), answer.replace('\\', ''))
   // Some systems end lines in their own way.
   await page.evaluate(async () => {
     const [item] = await navigator.clipboard.read()
@@ -295,23 +295,26 @@ test('an answer is copied with its formats, and as it is written where only that
     const html = await item.getType('text/html')
     await navigator.clipboard.write([new ClipboardItem({ 'text/html': html, 'text/plain': lines })])
   })
-  await button(page, 'Prompts').click()
-  await button(page, 'New').click()
-  await page.getByRole('menuitem', { name: 'Document', exact: true }).click()
-  const document = page.getByRole('textbox', { name: 'Markdown' })
-  await document.press('Control+v')
-  assert.equal(await document.inputValue(), answer)
-  await document.fill('')
-
-  await button(page, 'Prompts').click()
-  await button(page, 'New').click()
-  await page.getByRole('menuitem', { name: 'Static prompt', exact: true }).click()
-  const text = page.getByRole('textbox', { name: 'Text', exact: true })
-  await text.press('Control+v')
-  await text.getByText('2\\*3 cups,<br>').waitFor()
+  async function pasteInto(kind: string, name: string) {
+    await button(page, 'Prompts').click()
+    await button(page, 'New').click()
+    await page.getByRole('menuitem', { name: kind, exact: true }).click()
+    const text = page.getByRole('textbox', { name, exact: true })
+    await text.press('Control+v')
+    return text
+  }
+  for (const fromDocument of [false, true]) {
+    const document = await pasteInto('Document', 'Markdown')
+    assert.equal(await document.inputValue(), answer)
+    if (fromDocument) await button(page, 'Copy').click()
+    await document.fill('')
+    const text = await pasteInto('Static prompt', 'Text')
+    await text.getByText('2*3 cups,<br>').waitFor()
+    await text.fill('')
+  }
 
   // Who selects too much by then gets what is in sight, and nothing of the chat behind it.
-  await text.blur()
+  await page.getByRole('textbox', { name: 'Text', exact: true }).blur()
   await page.locator('body').evaluate((body) => getSelection()!.selectAllChildren(body))
   await page.keyboard.press('Control+c')
   const inSight = await page.evaluate(() => navigator.clipboard.readText())

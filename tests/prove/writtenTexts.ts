@@ -24,7 +24,10 @@ export function proveWrittenTexts(most: number, seed = 1): number {
     const typed = writeText({ content: [{ type: 'paragraph', content }] })
     assert.equal(plainText(typed), text)
     for (const stored of [typed, pasted[index]]) assert.equal(writtenText(stored), text)
-    handBack(textFromAi(text, []), text, random)
+    const fromAi = textFromAi(text, [])
+    // By "5 \\*", an AI means a star.
+    assert.equal(writtenText(fromAi).replaceAll('\\', ''), text.replaceAll('\\', ''))
+    handBack(fromAi, random)
   }
   for (let first = 0; first < texts.length; first += BLOCKS) {
     const blocks = pasted.slice(first, first + BLOCKS).map((content) => ({
@@ -55,8 +58,7 @@ function someTexts(most: number): string[] {
 }
 
 /** An AI reads the stored text, changes a word and hands it back, ten times. */
-function handBack(first: string, text: string, random: Random) {
-  assert.equal(writtenText(first), text)
+function handBack(first: string, random: Random) {
   let stored = first
   for (let round = 0; round < 10; round += 1) {
     const words = [...stored.matchAll(/(?<![\p{L}{\\&])\p{L}{4,}(?![\p{L};}])/gu)]

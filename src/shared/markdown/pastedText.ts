@@ -7,6 +7,7 @@ import { changeParagraphs } from './changeParagraphs.ts'
 import { emphasisParser, findEmphasis } from './findEmphasis.ts'
 import { withFootnotes } from './footnotes.ts'
 import { SEPARATOR } from './lineKinds.ts'
+import { ESCAPED } from './meantSlashes.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
 import { type MarkedText, readInline } from './textGrammar.ts'
@@ -72,7 +73,7 @@ const CODE_LINE =
 const PLACEHOLDER = /(?<![\w${])\{[\p{L}_][\p{L}\d_ -]*\}(?!\})/gu
 
 /** Whether a third of its lines, but for those in fences, are code. */
-function isCode(text: string): boolean {
+export function isCode(text: string): boolean {
   const lines = withWordsForVariables(text.replace(FENCED, ''))
     .replace(PLACEHOLDER, 'x')
     .split('\n')
@@ -83,7 +84,6 @@ function isCode(text: string): boolean {
 
 /** Lines between which no list, quote, heading or table begins. */
 const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
-const ESCAPED = /\\[!-/:-@[-`{-~]/g
 
 /** Where the stars stand that bold and italic words begin and end with, as in documents and replies. */
 function starPositions(text: string): number[] {

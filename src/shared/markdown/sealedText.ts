@@ -5,7 +5,7 @@
 import { escapeHtml } from './escapeHtml.ts'
 
 const FIRST_DIGIT = 0xfde0
-const SEALED = /[\uFDE0-\uFDEF]{4}/g
+export const SEALED = /[\uFDE0-\uFDEF]{4}/g
 /** One character of the text that was sealed, or one that wasn't. */
 export const SEALED_OR_NOT = /[\uFDE0-\uFDEF]{4}|[\s\S]/g
 const SEALED_RUN = /[\uFDE0-\uFDEF]+/g

@@ -49,6 +49,11 @@ for (const [what, handedBack, written] of [
     '**Keep 2\\*3\\*4** in __Bolder__',
     '**Keep 2*3*4** in __Bolder__',
   ],
+  [
+    'signs with a backslash that a chat doesn’t show',
+    '28\\. Mai: T4 \\<0.5, K+ **5.8\\***, \\$40\n\n\\* measured \\_twice\\_, `n\\*`\\*\n\n| a\\|b\\* |\n|---|',
+    '28. Mai: T4 <0.5, K+ **5.8***, $40\n\n* measured _twice_, `n\\*`*\n\n| a\\|b* |\n|---|',
+  ],
 ]) {
   test(`an AI hands back ${what}`, () =>
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))

@@ -3,7 +3,9 @@
 // pasted plain text is, since nobody has put backslashes before its signs.
 
 import { once } from '../once.ts'
-import { plainTextToMarkdown } from './pastedText.ts'
+import { ESCAPED, sealSlashes } from './meantSlashes.ts'
+import { isCode, plainTextToMarkdown } from './pastedText.ts'
+import { SEALED } from './sealedText.ts'
 import { joinSpans, type Span, verbatimParts } from './verbatim.ts'
 import { blocksIn } from './withClosedFence.ts'
 import { writtenText } from './writtenText.ts'
@@ -18,7 +20,18 @@ export function textFromAi(
   others: () => ReadonlySet<string> = () => new Set(),
 ): string {
   if (given.includes(text)) return text
-  return plainTextToMarkdown(text, givenSpans(text, given, others))
+  return plainTextToMarkdown(text, [...givenSpans(text, given, others), ...escapedSigns(text)])
+}
+
+/** The signs that a chat shows without the backslash before them. */
+function escapedSigns(text: string): Span[] {
+  if (!text.includes('\\') || isCode(text)) return []
+  const kept = new Uint8Array(text.length)
+  for (const { start, end } of codeIn(text)) kept.fill(1, start, end)
+  const escapes = sealSlashes(text).replace(SEALED, 'x').matchAll(ESCAPED)
+  return Array.from(escapes, ({ index }) => ({ start: index, end: index + 2 })).filter(
+    ({ start }) => !kept[start],
+  )
 }
 
 /** A library has many texts, so their words are gathered once for all that is saved together. */

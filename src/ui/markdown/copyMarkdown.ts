@@ -1,6 +1,7 @@
-import { plainTextToMarkdown } from '../../shared/markdown/pastedText.ts'
 import { plainText } from '../../shared/markdown/plainText.ts'
+import { textFromAi } from '../../shared/markdown/textFromAi.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
+import { writtenText } from '../../shared/markdown/writtenText.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { replyHtml } from './documentMarkdown.ts'
 import { rememberCopy } from './lastCopy.ts'
@@ -11,16 +12,24 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
   await copyFormatted(text, markdownToClipboardHtml(text), plainText(text))
 }
 
-/**
- * A chat reply keeps its signs where only plain text is taken, and its backslashes also in a block, but for
- * those in a line to write on.
- */
+/** Where only plain text is taken, a chat reply keeps its signs, but no backslash that isn't shown. */
 export async function copyReplyToClipboard(reply: string): Promise<void> {
-  const text = reply.replace(/(?:\\_){3,}/g, (line) => line.replaceAll('\\', ''))
-  await copyFormatted(plainTextToMarkdown(text), sanitizeCopiedHtml(replyHtml(text)), text)
+  const text = textFromAi(reply, [])
+  await copyFormatted(text, sanitizeCopiedHtml(replyHtml(reply)), writtenText(text), reply)
 }
 
-async function copyFormatted(text: string, html: string, plain: string) {
+/** As it is written, but in a block it says what it is shown as. */
+export async function copyDocumentToClipboard(written: string): Promise<void> {
+  await navigator.clipboard.writeText(written)
+  rememberCopy({ html: '', text: textFromAi(written, []), written })
+}
+
+async function copyFormatted(
+  text: string,
+  html: string,
+  plain: string,
+  written = writtenText(text),
+) {
   try {
     await navigator.clipboard.write([
       new ClipboardItem({
@@ -28,7 +37,7 @@ async function copyFormatted(text: string, html: string, plain: string) {
         'text/plain': new Blob([plain], { type: 'text/plain' }),
       }),
     ])
-    rememberCopy({ html, text })
+    rememberCopy({ html, text, written })
   } catch {
     await navigator.clipboard.writeText(plain)
   }

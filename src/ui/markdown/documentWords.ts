@@ -1,6 +1,7 @@
 // Words in documents and chat replies that look like markup. Who writes these puts no backslashes, as the
 // block editor does: a sign that nobody meant would vanish, and a number become another one.
 
+import { sealSlashes } from '../../shared/markdown/meantSlashes.ts'
 import { hasSealedSigns, seal } from '../../shared/markdown/sealedText.ts'
 import { sealTags } from './documentTags.ts'
 import { sealLineSigns } from './lineSigns.ts'
@@ -18,18 +19,6 @@ export function sealWords(markdown: string): string {
     (fence) => fence.replace(/~+(?=.*~ *$)/, seal),
   )
 }
-
-function sealSlashes(text: string): string {
-  return /[\\$]/.test(text) ? text.replace(FORMULA, seal).replace(PATH, seal) : text
-}
-
-/** In "\(2\,000\)", "\," is no comma. */
-const FORMULA =
-  /(?<![\w\\])\\\((?![A-Za-z ]{3,}\\\))(?:(?!\\\().)+?\\\)|\\\[\s+(?=[^\s\\]|\\\w)(?:(?!\n\s*\n|\\\[)[^`])+?\\\]|\$\$(?:(?!\n\s*\n)[^$`])+\$\$|(?<![\\$\w])\$(?![\s{])[^$\n]*\\[a-z,;{%][^$\n]*\$/g
-
-/** "C:\_new" and "\\server\_new" have no escaped signs, nor has a shrug. */
-const PATH =
-  /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)])*/gi
 
 export const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
 /** Of a link. "[//]: # (…)" is a hidden note. */

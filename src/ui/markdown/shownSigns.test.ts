@@ -58,6 +58,8 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Name*: ____\nE-Mail*: ____\n* Pflichtfeld\nDanke!',
     'Don`t worry, it`s fine.',
     '~~~ Happy New Year ~~~\n\nTom',
+    'Find \\d+\\.\\d*, ^\\*+ or .*\\.pdf, and run a && ls \\*.ts',
+    '\\textbf{R\\&D} grew 5 \\%',
     'It is \\(2\\,000\\) or $\\{1\\}$.',
   ]) {
     for (const html of [promptHtml, documentHtml, replyHtml]) {

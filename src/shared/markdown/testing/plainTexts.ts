@@ -12,7 +12,7 @@ export const PLAIN_TEXTS = [
   '- a\n    - b\n        - c\n            code(*x)\n- d\n\n\n* e\n+ f',
   '3. third\n4. fourth\n1. first\n\n\n7. seventh',
   // tables
-  '| Sign | Means |\n|:---|---:|\n| x\\|y | one of `a|b` |\n| a_b_c | 2*3*4 \\* |',
+  '| Sign | Means |\n|:---|---:|\n| x\\|y | one of `a|b` |\n| a_b_c | 2*3*4 ^\\* |',
   '```markdown\n**Summary**: _x_\n| *a* | C:\\_b |\n|---|---|\n| 2*3*4 | \\*c |\n\n*End*\n```\n> ~~~\n> *a* | \\_b\n> -|-\n> *c*\n> \\_d\n> ~~~',
   'Name\tSize\tPath\nA_1\t2*3*4\tC:\\temp\\_new',
   // code with its own indentation

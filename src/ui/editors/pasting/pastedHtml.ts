@@ -6,7 +6,7 @@ import { escapeHtml } from '../../../shared/markdown/escapeHtml.ts'
 import { fenceMarker } from '../../../shared/markdown/fences.ts'
 import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
-import { lastCopiedText } from '../../markdown/lastCopy.ts'
+import { type Copy, lastCopiedText } from '../../markdown/lastCopy.ts'
 import { withEquations } from './formulas.ts'
 import { joinBlocks, readBlocks } from './pastedBlocks.ts'
 import {
@@ -53,12 +53,11 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   if (isSourceText(html)) return null
   const markdown = htmlToMarkdown(parsed(html))
   if (markdown === '') return null
+  const copied = copiedHere(markdown)
+  if (copied) return copied.written
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = writtenText(markdown)
-  const hasFormats = letters(written) !== letters(plain)
-  const copied = hasFormats ? copiedHere(markdown) : null
-  if (copied !== null) return writtenText(copied)
-  const text = withLineEnds(hasFormats ? markdown : written)
+  const text = withLineEnds(letters(written) === letters(plain) ? written : markdown)
   return text === plain ? null : text
 }
 
@@ -78,14 +77,14 @@ function withLineEnds(markdown: string): string {
 const LINE_BREAK = /^(?=.*[^\s>])(.*?) *\n(?=[ >]*[^\s>])/gm
 
 /** The text that was copied from a preview in this window, if that is what the HTML says. */
-export function copiedHere(markdown: string): string | null {
+export function copiedHere(markdown: string): Copy | null {
   const copy = lastCopiedText()
   // Reading a long one again takes a moment, and a much shorter one can't be it.
   if (!copy || markdown.length * 5 < copy.text.length) return null
   const { body } = new DOMParser().parseFromString(copy.html, 'text/html')
   // On the clipboard, browsers complete the addresses: "https://a.example" ends with a slash.
   for (const link of body.querySelectorAll('a')) link.setAttribute('href', link.href)
-  return htmlToMarkdown(body) === markdown ? copy.text : null
+  return htmlToMarkdown(body) === markdown ? copy : null
 }
 
 export function htmlToMarkdown(html: HTMLElement): string {

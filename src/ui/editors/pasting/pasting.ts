@@ -21,6 +21,7 @@ import { plainText } from '../../../shared/markdown/plainText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
+import { lastCopiedText } from '../../markdown/lastCopy.ts'
 import { copiedHere, htmlToMarkdown, isSourceText, parsed } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({
@@ -70,7 +71,7 @@ function withMarkdown(html: string): string {
   if (body.querySelector('[data-pm-slice]') && !body.querySelector(FOREIGN)) return html
   const markdown = htmlToMarkdown(body)
   const copied = copiedHere(markdown)
-  return `<p data-markdown>${escapeHtml(copied ? asOneText(copied) : markdown)}</p>`
+  return `<p data-markdown>${escapeHtml(copied ? asOneText(copied.text) : markdown)}</p>`
 }
 
 class PastedHtmlParser extends DOMParser {
@@ -100,10 +101,15 @@ function createSerializer(schema: Schema): DOMSerializer {
 
 function readPlainText(text: string, $context: ResolvedPos, isPlain: boolean): Slice {
   const { schema } = $context.doc.type
-  if (!isPlain && text.trim() !== '' && !isInCode($context)) {
-    return toSlice(schema, readPastedText(text.replace(/\r\n?/g, '\n')))
-  }
   const lines = text.replace(/\r\n?/g, '\n')
+  if (!isPlain && text.trim() !== '' && !isInCode($context)) {
+    const copy = lastCopiedText()
+    const isCopied = copy?.written === lines
+    return toSlice(
+      schema,
+      isCopied ? readText(asOneText(copy.text)).content! : readPastedText(lines),
+    )
+  }
   const nodes = inlineNodes({ text: lines, marks: new Uint8Array(lines.length) })
   return new Slice(Fragment.fromJSON(schema, nodes), 0, 0)
 }
