@@ -59,10 +59,13 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
       kept[position] = 1
   }
   // Of a row of stars, some may be meant.
-  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
+  return text.replace(SIGNS, (signs, index: number) =>
     kept[index] || kept[index + signs.length - 1] ? signs : seal(signs),
   )
 }
+
+/** Within a word, underscores mean nothing: sealed, they would cut an address. */
+const SIGNS = /[\\&]|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gmu
 
 const FENCED = /^ {0,3}(`{3,}|~{3,})(?![`~])[\s\S]*?^ {0,3}\1/gm
 /** In a list, sentences end with semicolons. */

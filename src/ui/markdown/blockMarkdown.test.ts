@@ -87,6 +87,12 @@ test('a value of several lines stays in the quote or code where it is filled in'
   )
 })
 
+test('an address with underscores in a value is one link', () => {
+  const { preview } = resolveMarkdown('_{{a}}_', new Map([['a', 'Ana, a_b__c@d.example']]))
+  const link = '<a href="mailto:a_b__c@d.example">a_b__c@d.example</a>'
+  assert.equal(blockHtml(preview!.text), `<p><em>Ana, ${link}</em></p>\n`)
+})
+
 test('a row of a table loses nothing, whatever bars stand in it', () => {
   const rows = ['x\\\\|y', 'x\\|y|{{c|d}}', 'Say yes|no|maybe, in a word']
   assert.deepEqual(
