@@ -66,3 +66,15 @@ export function isTagLine(line: string): boolean {
 export function endsSentence(text: string): boolean {
   return /[.!?…]["'“”‘’«»)]*\s*$/.test(text)
 }
+
+/**
+ * Which signs before lines say what is new and gone, or gained and lost. In a list, a single line such as
+ * "+ 10 % for guests" is none of its entries.
+ */
+export function signsOfChange(text: string): string {
+  const lines = text.match(/^(?:-(?!-)|\+(?!\d)).*/gm) ?? []
+  const signs = lines.map(([sign]) => sign).join('')
+  if (!signs.includes('-') || !signs.includes('+')) return ''
+  const isList = /^(?:--+\+-*|-\+-+)$/.test(signs) && !lines.every((line) => /\p{Sc}/u.test(line))
+  return isList ? '+' : '-+*'
+}

@@ -6,7 +6,7 @@ import type { JSONContent } from '@tiptap/core'
 import { changeParagraphs } from './changeParagraphs.ts'
 import { emphasisParser, findEmphasis } from './findEmphasis.ts'
 import { withFootnotes } from './footnotes.ts'
-import { SEPARATOR } from './lineKinds.ts'
+import { SEPARATOR, signsOfChange } from './lineKinds.ts'
 import { ESCAPED } from './meantSlashes.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
@@ -121,7 +121,7 @@ interface NumberedList {
 
 function listMarkers(text: string): number[] {
   const comments = codeComments(text)
-  const isComparison = /^-/m.test(text) && /^\+(?!\d)/m.test(text)
+  const changes = signsOfChange(text)
   const bullets: number[] = []
   const numbered: NumberedList[] = []
   const open = new Map<string, NumberedList>() // by indent
@@ -141,7 +141,7 @@ function listMarkers(text: string): number[] {
       if (isBelowBlank && /^\S/.test(line)) open.clear()
     } else if (number === undefined) {
       closeDeeper(indent)
-      if (!isComparison) bullets.push(position)
+      if (!changes.includes(text[position])) bullets.push(position)
     } else {
       closeDeeper(indent)
       const list = open.get(indent) ?? { markers: [], last: 0, step: null, isCounted: true }

@@ -43,6 +43,8 @@ for (const [pasted, stored] of [
   ['*Rot* für 9 €*\n* groß\n\n* klein', '*Rot* für 9 €\\*\n* groß\n\n* klein'],
   ['***Zutaten*** *neu*\n* Salz', '***Zutaten*** *neu*\n* Salz'],
   ['- old\n+ new', '\\- old\n\\+ new'],
+  ['- [ ] eggs\n- tea\n+ 10 % for guests', '- [ ] eggs\n- tea\n\\+ 10 % for guests'],
+  ['- 5 € rent\n- 3 € tea\n+ 9 € pay', '\\- 5 € rent\n\\- 3 € tea\n\\+ 9 € pay'],
   ['* {\n  margin: 0;\n}', '\\* {\n  margin: 0;\n}'],
   ['**To:** {{name}}\n**On:** {{date}}\n- a', '**To:** {{name}}\n**On:** {{date}}\n- a'],
   ['Dear {name}\n* I am {role}\n* from {city}', 'Dear {name}\n* I am {role}\n* from {city}'],

@@ -2,6 +2,7 @@
 // stand in a line: it would drop them, and some with them what a line says.
 
 import { withFootnotes } from '../../shared/markdown/footnotes.ts'
+import { signsOfChange } from '../../shared/markdown/lineKinds.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { CODE } from './outsideCode.ts'
 
@@ -41,9 +42,8 @@ const SIGNED_LINES = /[-+](?<=^.) .*(?:\n+[-+] .*)*/gm
 
 /** With amounts or both signs, they are a sum, or what was gained and lost. */
 function withPlus(lines: string): string {
-  return /^\+ [€$£¥]?\d/m.test(lines) || (/^\+/m.test(lines) && /^-/m.test(lines))
-    ? lines.replace(/^[-+]/gm, seal)
-    : lines
+  const signs = signsOfChange(lines) || (/^\+ [€$£¥]?\d/m.test(lines) ? '+' : '')
+  return lines.replace(/^[-+]/gm, (sign) => (signs.includes(sign) ? seal(sign) : sign))
 }
 
 const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${seal('+')}|${seal('-')}|${seal('*')})`)

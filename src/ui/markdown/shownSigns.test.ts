@@ -39,6 +39,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '1. ____\n2. ___',
     '+ 19,00 € fee\n- 50,00 € credit',
     '+ good food\n\n- noisy',
+    '- flour\n- eggs\n+ 10 % for guests',
     '[Hotel]: https://hotel.example\n[Guide]: Marie',
     'Ask [Guide].\n\n[Guide]: Marie',
     'It grew to 2020[1][2].\n\n[1]: https://stats.example\n[2]: https://lake.example',
