@@ -1,8 +1,8 @@
 import { z } from 'zod'
-import type { Block, Prompt, UsedByPrompt, Variable } from '../items.ts'
-import type { VariableUsage } from '../text/variableUsage.ts'
+import type { Block, Prompt, UsedByPrompt } from '../items.ts'
 import { PromptItemKindSchema, SaveModeSchema } from './items.ts'
 import { queryBoolean, queryList, queryNumber } from './queries.ts'
+import type { ListedVariable } from './variables.ts'
 
 type Found<Kind extends string, Place extends string> = { entityType: Kind; matchedIn: Place[] }
 
@@ -20,7 +20,7 @@ export type SearchResult =
         'prompt',
         'name' | 'description' | 'tags' | 'content' | 'note' | 'expected_output' | 'file'
       >)
-  | (Variable & { usedBy: VariableUsage[] } & Found<'variable', 'name' | 'description' | 'value'>)
+  | (ListedVariable & Found<'variable', 'name' | 'description' | 'value'>)
 
 /** One page of results, and how many there are in all. */
 export type SearchResults = { results: SearchResult[]; total: number }

@@ -28,7 +28,7 @@ import { parseTags } from '../../storage/storedLists.ts'
 import { buildUsedByMap } from '../blocks/usedBy.ts'
 import { ARCHIVED_LAST } from '../itemState.ts'
 import { getUnresolvedVariables } from '../variables/variableReports.ts'
-import { getVariables } from '../variables/variables.ts'
+import { getLibraryVariables } from '../variables/variables.ts'
 import { type KeptForSearches, keptForSearches } from './keptForSearches.ts'
 import {
   blockMatcher,
@@ -173,7 +173,7 @@ function findPrompts(searching: Searching): Hit[] {
 
 function findVariables({ libraries, kept, textSearch }: Searching): Hit[] {
   const matches = textSearch ? variableMatcher(textSearch) : () => []
-  const variables = kept.once(`variables ${libraries}`, () => getVariables(libraries))
+  const variables = kept.once(`variables ${libraries}`, () => getLibraryVariables(libraries))
   return variables.flatMap((variable): Hit | [] => {
     const matchedIn = matches(variable)
     if (textSearch && matchedIn.length === 0) return []

@@ -47,11 +47,18 @@ class VariableChoicesError extends AppError {
 
 /** By name, capital letters before small ones. */
 export function getVariables(libraries: Libraries = PERSONAL_LIBRARY_ID): Variable[] {
+  return variableRows(libraries).map(rowToVariable)
+}
+
+export function getLibraryVariables(libraries: Libraries): LibraryVariable[] {
+  return variableRows(libraries).map(rowToLibraryVariable)
+}
+
+function variableRows(libraries: Libraries): Row[] {
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`SELECT * FROM variables WHERE ${scope.sql} ORDER BY name, rowid`)
     .all(...scope.params)
-    .map(rowToVariable)
 }
 
 /** Null when the library has no such variable. */

@@ -3,6 +3,7 @@ import type { Prompt } from '../../items.ts'
 import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
+import { readsTheSame } from '../../text/readingKey.ts'
 import type { ApprovalChange } from '../chats.ts'
 import { type ApiRequest, itemPath } from '../tools/tool.ts'
 import { argumentsOf } from '../words/arguments.ts'
@@ -60,6 +61,15 @@ export class CardReader {
     const { id } = item
     if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string') return null
     return this.#asShown(id, () => this.#readTwin(kind, id, item))
+  }
+
+  /** Whether another library has a variable of that name, too. */
+  async hasTwinVariable({ id, name }: Fields): Promise<boolean> {
+    const twin = await this.#asShown(`twin of ${id}`, async () => {
+      const others = (await this.list('/variables')).filter((other) => other.id !== id)
+      return others.some((other) => readsTheSame(`${other.name}`, `${name}`)) ? 'yes' : null
+    })
+    return twin !== null
   }
 
   /** Who stays, archived or not, and is built with any of these blocks, or runs any of these prompts. */

@@ -59,6 +59,11 @@ const ANSWERS: Record<string, unknown> = {
     { id: 'f5', name: 'Empty', libraryId: 'local', parentId: null },
     { id: 'f4', name: 'Drafts', libraryId: 'local', parentId: null },
   ],
+  '/variables': [
+    { id: 'v1', name: 'phone', value: '1', libraryId: 'local' },
+    { id: 'v2', name: 'Phone', value: '1', libraryId: 'team' },
+    { id: 'v3', name: 'city', value: '1', libraryId: 'local' },
+  ],
   '/libraries': [
     { id: 'team', name: 'Design' },
     { id: 'reader', name: 'Letters', role: 'reader', settings: { aiAppAccess: 'full' } },
@@ -258,6 +263,14 @@ for (const [tool, input, ...expected] of [
   ],
   ['update_block', { id: 'b7', rating: 5 }, 'Change block "Read"', ['Rating', null, '5']],
   // A name that two have doesn't say which is meant.
+  [
+    'update_variable',
+    { id: 'v1', value: '2' },
+    'Change variable "phone" in library "Personal"',
+    ['Value', '1', '2'],
+  ],
+  ['delete_variable', { id: 'v2' }, 'Delete variable "Phone" in library "Design"'],
+  ['update_variable', { id: 'v3', value: '2' }, 'Change variable "city"', ['Value', '1', '2']],
   [
     'delete_block',
     { id: 'twin1' },

@@ -128,8 +128,8 @@ function skillParts(skillMd: unknown): Fields {
   return { description, skill: fields, staticText: instructions }
 }
 
-function usualCard(does: string, { item, place }: CardFacts): ToolCard {
-  const isPlaced = ['Create', 'Copy', 'Delete'].includes(does)
+function usualCard(does: string, { item, kind, place }: CardFacts): ToolCard {
+  const isPlaced = kind === 'variable' || ['Create', 'Copy', 'Delete'].includes(does)
   return {
     action: `${does} ${item}${isPlaced ? place : ''}`,
     tells: does === 'Create' ? ['name', 'libraryId'] : [],
@@ -155,6 +155,7 @@ async function factsOf(
   const found = await reader.needed('library', library)
   assertMayChange(found, args)
   const libraryWords = `library ${quoted(String(found.name))}`
+  const hasTwin = item !== null && kind === 'variable' && (await reader.hasTwinVariable(item))
   return {
     item: typeof name === 'string' ? `${kind} ${quoted(name)}` : `${article(kind)} ${kind}`,
     name: typeof name === 'string' ? quoted(name) : null,
@@ -163,7 +164,7 @@ async function factsOf(
     to: folder ? `to folder ${quoted(String(folder.name))}` : 'out of its folder',
     library: libraryWords,
     // Others will see what goes into their library.
-    place: library === PERSONAL_LIBRARY_ID ? '' : ` in ${libraryWords}`,
+    place: library === PERSONAL_LIBRARY_ID && !hasTwin ? '' : ` in ${libraryWords}`,
     list: (path) => reader.list(path),
     usersOf: (ids) => reader.usersOf(ids),
   }

@@ -1,11 +1,6 @@
-import {
-  type Block,
-  type Folder,
-  PERSONAL_LIBRARY_ID,
-  type Prompt,
-  type Variable,
-} from '../../../shared/items.ts'
+import { type Block, type Folder, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
+import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import {
   type FeatureId,
   type FeatureSwitches,
@@ -61,7 +56,7 @@ export type SearchHit = {
 } & (
   | { kind: 'block'; block: Block; matches: readonly MatchField[] }
   | { kind: 'prompt'; prompt: Prompt; matches: readonly MatchField[] }
-  | { kind: 'variable'; variable: Variable; matches: readonly MatchField[] }
+  | { kind: 'variable'; variable: LibraryVariable; matches: readonly MatchField[] }
   /** With the number of live blocks and prompts that carry it. */
   | { kind: 'tag'; tag: string; blocks: number; prompts: number }
   | { kind: 'folder'; folder: Folder; location: string }
@@ -92,13 +87,15 @@ export function hitTitle(hit: SearchHit): string {
   }
 }
 
-/** Tags and variables have none of their own. */
+/** Tags have none of their own. */
 export function hitLibraryId(hit: SearchHit): string {
   switch (hit.kind) {
     case 'block':
       return hit.block.libraryId
     case 'prompt':
       return hit.prompt.libraryId
+    case 'variable':
+      return hit.variable.libraryId
     case 'folder':
       return hit.folder.libraryId
     default:
