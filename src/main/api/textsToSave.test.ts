@@ -84,9 +84,9 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   const { content } = block
   assert.notEqual(content, written)
 
-  const variable = { name: 'a', value: content, choices: ['src/\\*.ts', 'x\\*y'] }
+  const variable = { name: 'a', value: content, choices: ['src/\\*.ts', '\\$5\\*', '^x\\*y'] }
   const { body: made } = await call<Variable>('mcp', 'POST /variables', variable)
-  assert.deepEqual([made.value, made.choices], [written, ['src/*.ts', 'x\\*y']])
+  assert.deepEqual([made.value, made.choices], [written, ['src/*.ts', '$5*', '^x\\*y']])
   const note = await call<Note>('mcp', `POST /blocks/${block.id}/notes`, { content })
   const output = { content, aiTool: 'Chat', aiModel: 'm' }
   const sample = await call<Note>('mcp', `POST /blocks/${block.id}/expected-outputs`, output)

@@ -8,6 +8,7 @@
 import type { Note, Prompt, Variable } from '../../shared/items.ts'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
 import { plainTextFromAi, textFromAi, wordsOfOthers } from '../../shared/markdown/textFromAi.ts'
+import { writtenText } from '../../shared/markdown/writtenText.ts'
 import { once } from '../../shared/once.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import type { BlockPatch } from '../../shared/schemas/blocks.ts'
@@ -99,8 +100,8 @@ function variableToSave(save: Begun<VariablePatch>, stored: Variable | null = nu
   const others = once(editorTexts)
   return {
     ...save,
-    ...(value !== undefined && { value: plain(value, given, others) }),
-    ...(choices && { choices: choices.map((choice) => plain(choice, given, others)) }),
+    ...(value !== undefined && { value: said(value, given, others) }),
+    ...(choices && { choices: choices.map((choice) => said(choice, given, others)) }),
   }
 }
 
@@ -119,7 +120,7 @@ function answersToFill(answers: RuntimeAnswers) {
 function remarkToSave(save: Begun<Pick<NotePatch, 'content'>>, stored: Note | null = null) {
   const { content, began } = save
   if (content === undefined) return save
-  return { ...save, content: plain(content, [began?.content, stored?.content]) }
+  return { ...save, content: said(content, [began?.content, stored?.content]) }
 }
 
 function skillToSave(
@@ -155,6 +156,12 @@ function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
 /** Those of the library, and of the earlier texts of the item: an AI may bring one back. */
 function wordsToCopy(readEarlier: () => readonly unknown[]) {
   return wordsOfOthers(() => [...libraryTexts(), ...texts(readEarlier())])
+}
+
+/** What is shown letter by letter has no backslash that a chat wouldn't show, unless it had some before. */
+function said(text: string, given: readonly unknown[], readOthers = editorTexts): string {
+  const meansThem = texts(given).some((own) => own.includes('\\'))
+  return plain(meansThem ? text : writtenText(textFromAi(text, [])), given, readOthers)
 }
 
 /** `given`: what the AI was given in the place of this text. */
