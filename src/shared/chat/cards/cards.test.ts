@@ -125,6 +125,12 @@ for (const [tool, input, ...expected] of [
       ] as const,
   ),
   ['create_block', { name: 'Role', libraryId: 'team' }, 'Create block "Role" in library "Design"'],
+  [
+    'create_prompt',
+    { name: 'Lab', staticText: 'K+ 5.8\\*' },
+    'Create prompt "Lab"',
+    ['Text', null, 'K+ 5.8*'],
+  ],
   // The folder decides, too.
   [
     'create_block',
