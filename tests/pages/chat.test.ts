@@ -303,9 +303,10 @@ test('an answer is copied with its formats, and as it is written where only that
     await text.press('Control+v')
     return text
   }
+  const withLineEnds = answer.replace('warm**', 'warm**  ')
   for (const fromDocument of [false, true]) {
     const document = await pasteInto('Document', 'Markdown')
-    assert.equal(await document.inputValue(), answer)
+    assert.equal(await document.inputValue(), withLineEnds, 'it stays on two lines')
     if (fromDocument) await button(page, 'Copy').click()
     await document.fill('')
     const text = await pasteInto('Static prompt', 'Text')

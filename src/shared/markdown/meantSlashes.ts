@@ -4,11 +4,11 @@
 import { seal } from './sealedText.ts'
 
 /** In "\(2\,000\)", "\," is no comma. */
-const FORMULA =
+export const FORMULA =
   /(?<![\w\\])\\\((?![A-Za-z ]{3,}\\\))(?:(?!\\\().)+?\\\)|\\\[\s+(?=[^\s\\]|\\\w)(?:(?!\n\s*\n|\\\[)[^`])+?\\\]|\$\$(?:(?!\n\s*\n)[^$`])+\$\$|(?<![\\$\w])\$(?![\s{])[^$\n]*\\[a-z,;{%][^$\n]*\$/g
 
 /** "C:\_new" and "\\server\_new" have no escaped signs, nor has a shrug. */
-const PATH =
+export const PATH =
   /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)])*/gi
 
 /** \d+\.\d*, ^\*, /\.(js|ts)$/, .*\.pdf, and all of a line such as: echo "$a" > \*.ts, \textbf{5 \%} */

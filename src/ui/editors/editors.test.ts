@@ -240,6 +240,11 @@ test('what was copied in the usual programs arrives as it was, and leaves so', a
     const text = isTaken ? await area.inputValue() : plain
     assert.equal(text, expected.replaceAll('↵', '  \n'), `${what}, in a document`)
   }
+  const formulas = '$K_{a2}$ \\(c_0\\,x\\) \\[<br>+ x \\\\<br>\\] C:\\a\\_new'
+  await area.fill('')
+  await paste(documentPage, `<b>So</b> ${formulas} _x_`, '')
+  const written = `**So** ${formulas.replaceAll('<br>', '\n')} \\_x\\_`
+  assert.equal((await area.inputValue()).replaceAll('  \n', '\n'), written)
   const isTaken = await paste(documentPage, '<p>2*3*4 _x_</p>', '2*3*4 _x_')
   assert.equal(isTaken, false, 'text without formats is left to the text area')
 })

@@ -4,6 +4,7 @@
 import { changeParagraphs } from '../../../shared/markdown/changeParagraphs.ts'
 import { escapeHtml } from '../../../shared/markdown/escapeHtml.ts'
 import { fenceMarker } from '../../../shared/markdown/fences.ts'
+import { PATH, FORMULA as WRITTEN_FORMULA } from '../../../shared/markdown/meantSlashes.ts'
 import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { type Copy, lastCopiedText } from '../../markdown/lastCopy.ts'
@@ -54,11 +55,21 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const markdown = htmlToMarkdown(parsed(html))
   if (markdown === '') return null
   const copied = copiedHere(markdown)
-  if (copied) return copied.written
+  if (copied) return withLineEnds(copied.written)
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = writtenText(markdown)
-  const text = withLineEnds(letters(written) === letters(plain) ? written : markdown)
+  const hasFormats = letters(written) !== letters(plain)
+  const text = withLineEnds(hasFormats ? withoutSlashes(markdown, written) : written)
   return text === plain ? null : text
+}
+
+/** In formulas and paths, documents show the block editor's backslashes, and so do other readers. */
+function withoutSlashes(markdown: string, written: string): string {
+  const parts = [WRITTEN_FORMULA, PATH, /\w_\{/g].flatMap((kind) => written.match(kind) ?? [])
+  return [...new Set(parts)].reduce((text, part) => {
+    const signs = Array.from(part, (sign) => `\\\\?${RegExp.escape(sign)}`)
+    return text.replace(new RegExp(signs.join(''), 'g'), () => part)
+  }, markdown)
 }
 
 /** In a document, lines right below each other would run on, but for those of code and tables. */
