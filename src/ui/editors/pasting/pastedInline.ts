@@ -102,9 +102,14 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
     return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
   }
   if (!text) return null
+  const isWord = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
+  const next = element.nextSibling?.textContent?.[0]
   if (localName === 'a') {
-    const address = openable(element.getAttribute('href'))
-    const isFootnote = /^(?:\[[^[\]]+\]|\^?\d+)$/.test(text) && address?.includes('#')
+    const href = element.getAttribute('href')
+    const address = openable(href)
+    const isFootnote = /^(?:\[[^[\]]+\]|\^?\d+)$/.test(text) && href?.includes('#')
+    // Some word processors begin the note itself with it, without a space.
+    if (isFootnote && /^\n?$/.test(before) && isWord(next)) return ['', ' ']
     const isTag = /^(?:#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
     const saysAll = address === null || isTag || text.includes(bareAddress(address))
     return saysAll || isFootnote ? null : ['[', `](${address})`]
@@ -114,8 +119,6 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   }
   if (/^(?:del|s|strike)$/.test(localName) || style.textDecoration.includes('line-through')) {
     // Between a word and another sign, they begin and end nothing.
-    const isWord = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
-    const next = element.nextSibling?.textContent?.[0]
     return [
       isWord(before) && !isWord(text[0]) ? ' ~~' : '~~',
       isWord(next) && !isWord(text.at(-1)) ? '~~ ' : '~~',
@@ -125,8 +128,8 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
   if (!isRaised || !/[^\s([+]/.test(before)) return null
   if (/\d/.test(before) && isFractionTop(element)) return [' ', '']
-  if (/^[a-z\d]+[+\-−–][a-z\d]+$/i.test(text) && /[a-z]/i.test(text)) return ['^{', '}']
-  return RAISED.test(text) ? ['^', ''] : null
+  if (RAISED.test(text)) return ['^', '']
+  return TERM.test(text) ? ['^{', '}'] : null
 }
 
 /** The slash stands between two elements. In "10³/µl", it belongs to the unit. */
@@ -135,7 +138,10 @@ function isFractionTop({ nextSibling: slash }: HTMLElement): boolean {
 }
 
 /** Numbers, and letters that stand for something: those of "1st" and "Mme" only end a word. */
-const RAISED = /^[+\-−–]?(?:[A-Zknxy\d]|[a-z](?=,))\d*(?:[,;) –-][A-Za-z]?\d*)*$/
+const RAISED =
+  /^[+\-−–]?(?:[A-Zknxy\d]|[a-z](?=[,\d]))\d*(?:(?:[,;) ]|(?<=\d)[.–-](?=\d))[A-Za-z]?\d*)*$/
+/** As in "x^{n+1}", "10^{−pH}" and "Ca^{2+}". */
+const TERM = /^(?![([^])(?=.*\d|.*[+\-−–/·×=].*\p{L})\S{2,}$/u
 
 /** Browsers complete what people write: "www.a.example" becomes "http://www.a.example/". */
 function bareAddress(address: string): string {

@@ -212,8 +212,8 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'a page with formulas and the numbers of footnotes',
-    '<p><math><mi>x</mi><mo>=</mo><mfrac><msup><mi>b</mi><mn>2</mn></msup><msqrt><mn>2</mn><mi>a</mi></msqrt></mfrac></math></p><p>8<sup>1)</sup> ml<sup><a href="https://a.b/c#note-1">[1]</a></sup></p>',
-    'x=\\frac{b^2}{\\sqrt{2a}}\n\n8^1) ml[1]',
+    '<p><math><mi>x</mi><mo>=</mo><mfrac><msup><mi>b</mi><mn>2</mn></msup><msqrt><mn>2</mn><mi>a</mi></msqrt></mfrac></math></p><p>8<sup>1)</sup> ml<sup><a href="https://a.b/c#note-1">[1]</a></sup></p><p><a href="#anc2">2</a>1650 in Bonn</p><p><a href="#2">2</a>. End</p>',
+    'x=\\frac{b^2}{\\sqrt{2a}}\n\n8^1) ml[1]\n\n2 1650 in Bonn\n\n2\\. End',
   ],
   [
     'its headings, addresses, quotes, pictures and other signs',
@@ -266,6 +266,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'a recipe, a menu and a report, with their raised signs',
     '<p>1<sup>1</sup>⁄<sub>2</sub> l, 2<sup>3</sup>/<sub>4</sub> l, 10<sup>3</sup>/µl, 10<sup>9</sup>/<span>L</span>, m<sup>3</sup>/<b>s</b></p><p>Ragù<sup>A,C,G</sup> tiramisù<sup>1,3</sup> soup<sup>a, c</sup> 1<sup>st</sup> M<sup>me</sup> 2<sup>e</sup></p><p>€ 184.<sup>3</sup> »80 %«<sup>4</sup> 80 %<sup>12</sup> end.<a href="https://a.b/#n5"><sup>5</sup></a></p>',
     '1 1⁄2 l, 2 3/4 l, 10^3/µl, 10^9/L, m^3/**s**\n\nRagù^A,C,G tiramisù^1,3 soup^a, c 1st Mme 2e\n\n€ 184.^3 »80 %«^4 80 %^12 end.^5',
+  ],
+  [
+    'a paper, with its powers and ions',
+    '<p>Kim<sup>1,2,†</sup>: 10<sup>-4.76</sup> e<sup>−kt</sup> 2<sup>k/2</sup> 10<sup>−pH</sup> e<sup>2x</sup> Ca<sup>2+</sup> H<sub>3</sub>O<sup>+</sup> 2<sup>3<sup>2</sup></sup> he<sup>1–3</sup> so<sup><a href="#5"><sup>5</sup></a></sup> A<sup>TM</sup> 25<sup>°</sup>C soup<sup>a1, g</sup></p>',
+    'Kim^{1,2,†}: 10^-4.76 e^{−kt} 2^{k/2} 10^{−pH} e^{2x} Ca^{2+} H3O+ 2^{3^2} he^1–3 so^5 ATM 25°C soup^a1, g',
   ],
   [
     'a French offer, whose hard spaces keep its figures and quotes on one line',
