@@ -12,10 +12,18 @@ function written(name: string, parts: readonly string[]): string {
   if (name === 'mfrac') return `\\frac{${base}}{${first}}`
   if (name === 'msqrt') return `\\sqrt{${parts.join('')}}`
   if (name === 'mroot') return `\\sqrt[${first}]{${base}}`
+  if (name === 'mover' && ACCENTS[first]) return `\\${ACCENTS[first]}{${base}}`
   if (/^m(?:sup|over)$/.test(name)) return `${base}^${group(first)}`
   if (/^m(?:sub|under)$/.test(name)) return `${base}_${group(first)}`
   if (/^m(?:subsup|underover)$/.test(name)) return `${base}_${group(first)}^${group(second)}`
   return parts.join('')
+}
+
+/** By the sign above the letter, which some programs write as one that joins it. */
+const ACCENTS: Record<string, string> = {
+  ...{ '¯': 'bar', '‾': 'bar', '―': 'bar', '\u0304': 'bar', '\u0305': 'bar' },
+  ...{ '^': 'hat', ˆ: 'hat', '\u0302': 'hat', '~': 'tilde', '˜': 'tilde', '\u0303': 'tilde' },
+  ...{ '→': 'vec', '\u20D7': 'vec', '˙': 'dot', '\u0307': 'dot', '¨': 'ddot', '\u0308': 'ddot' },
 }
 
 const group = (text = '') => (text.length > 1 ? `{${text}}` : text)
@@ -44,13 +52,16 @@ export function withEquations(html: string): string {
 }
 
 const NAMES: Record<string, string> = { f: 'mfrac', sSup: 'msup', sSub: 'msub', sSubSup: 'msubsup' }
+/** Where an equation doesn't say which. */
+const USUAL_SIGNS: Record<string, string> = { naryPr: '∫', accPr: '^', barPr: '¯' }
 
 function writtenEquation(name: string, parts: string[]): string | null {
-  if (name === 'naryPr') return parts[0] ?? '∫'
+  if (USUAL_SIGNS[name]) return parts[0] ?? USUAL_SIGNS[name]
   if (name === 'dPr') return parts.length === 2 ? parts.join('') : '()'
   if (name.endsWith('Pr')) return null // only its looks
   const [first = '', second = '', third = '', fourth = ''] = parts
   if (name === 'nary') return written('munderover', [first, second, third]) + fourth
+  if (/^(?:acc|bar)$/.test(name)) return written('mover', [second, first])
   if (name === 'd') return first.slice(0, 1) + parts.slice(1).join(', ') + first.slice(1)
   if (name === 'rad') return first ? written('mroot', [second, first]) : written('msqrt', [second])
   return written(NAMES[name], parts)

@@ -32,6 +32,9 @@ export function parsed(html: string): HTMLElement {
     return `<span hidden data-style-sheet="${escapeHtml(rules)}"></span>`
   })
   const { body } = new DOMParser().parseFromString(kept, 'text/html')
+  for (const formula of body.querySelectorAll<HTMLElement>('[data-mathml]')) {
+    formula.innerHTML = formula.dataset.mathml!.replace(FORMULA, '$1') // drawn, it has no words
+  }
   readMailTexts(body)
   return body
 }

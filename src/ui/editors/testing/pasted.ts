@@ -179,8 +179,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
       line(
         'So <!--[if gte msEquation 12]><m:oMath><i><m:r>x=</m:r></i><m:f><m:fPr><m:ctrlPr></m:ctrlPr></m:fPr><m:num><m:sSup><m:e><m:r>b</m:r></m:e><m:sup><m:r>2</m:r></m:sup></m:sSup></m:num><m:den><m:rad><m:radPr><m:degHide m:val="on"/></m:radPr><m:deg></m:deg><m:e><m:r>2a</m:r></m:e></m:rad></m:den></m:f></m:oMath><![endif]--><![if !msEquation]><img src="file:///C:/x.png"><![endif]>.',
       ),
+      line(
+        '<!--[if gte msEquation 12]><m:acc><m:accPr><m:chr m:val="\u0305"/></m:accPr><m:e><m:r>x</m:r></m:e></m:acc><m:acc><m:accPr><m:ctrlPr></m:ctrlPr></m:accPr><m:e><m:r>y</m:r></m:e></m:acc><![endif]-->',
+      ),
     ),
-    'So x=\\frac{b^2}{\\sqrt{2a}}.',
+    'So x=\\frac{b^2}{\\sqrt{2a}}.\n\n\\bar{x}\\hat{y}',
   ],
   [
     'a table with lists in the cells, and merged ones',
@@ -214,6 +217,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'a page with formulas and the numbers of footnotes',
     '<p><math><mi>x</mi><mo>=</mo><mfrac><msup><mi>b</mi><mn>2</mn></msup><msqrt><mn>2</mn><mi>a</mi></msqrt></mfrac></math></p><p>8<sup>1)</sup> ml<sup><a href="https://a.b/c#note-1">[1]</a></sup></p><p><a href="#anc2">2</a>1650 in Bonn</p><p><a href="#2">2</a>. End</p>',
     'x=\\frac{b^2}{\\sqrt{2a}}\n\n8^1) ml[1]\n\n2 1650 in Bonn\n\n2\\. End',
+  ],
+  [
+    'a learning platform, which draws its formulas',
+    '<p>Be <span class="MathJax" data-mathml="&lt;math&gt;&lt;mover&gt;&lt;mi&gt;x&lt;/mi&gt;&lt;mo&gt;¯&lt;/mo&gt;&lt;/mover&gt;&lt;/math&gt;"><nobr aria-hidden="true">x¯</nobr></span> one</p>',
+    'Be \\bar{x} one',
   ],
   [
     'its headings, addresses, quotes, pictures and other signs',
