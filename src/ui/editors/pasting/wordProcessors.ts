@@ -91,13 +91,17 @@ export function markWordLists(html: HTMLElement): void {
   }
 }
 
-const INDENT = /^\s*(?:\t|[ \u00A0]{3})\s*(?=\S)/
+const INDENT = /^\s+(?=\S)/
 
-/** In a story, a tab may begin each paragraph. Markdown has no sign for it, and would make code of them. */
+/**
+ * In a story, a tab may begin each paragraph. Markdown has no sign for it, and would make code of them.
+ * Spaces are there for their width: they place a verse, or the chords above it.
+ */
 export function removeIndents(html: HTMLElement): void {
-  const indented = Array.from(html.querySelectorAll('p')).filter((paragraph) =>
-    INDENT.test(paragraph.textContent),
-  )
+  const indented = Array.from(html.querySelectorAll('p')).filter((paragraph) => {
+    const [indent] = INDENT.exec(paragraph.textContent) ?? []
+    return indent?.includes('\t') || (indent && paragraph.querySelector('[style*=mso-tab-count]'))
+  })
   const sentences = indented.filter(({ textContent }) => endsSentence(textContent))
   if (sentences.length * 2 <= indented.length) return // code
   for (const paragraph of indented) {

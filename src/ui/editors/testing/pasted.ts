@@ -261,6 +261,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'It was late.↵*He knows,* she thought.',
   ],
   [
+    'a song, whose chords stand above their words',
+    docs('Sing along,') + docs('          <b>C</b>') + docs('all day long.') + docs('     (Hey!)'),
+    'Sing along,↵          C↵all day long.↵     (Hey!)',
+  ],
+  [
     'code in a word processor',
     docs('if a:') + docs('    b = "Yes."') + docs('    c = <b>a</b>') + docs('d = 1'),
     'if a:↵    b = "Yes."↵    c = a↵d = 1',
