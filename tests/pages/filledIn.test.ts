@@ -209,7 +209,8 @@ test('what was copied is the same where it is pasted, and is followed where it w
   }
   const filled = text.replace('{{who}}', '\\_\\_init\\_\\_')
   assert.equal(await pastedInto('Same'), filled)
-  assert.equal(await pastedInto('Notes', 'Document'), filled.replaceAll('\\', ''))
+  const withLineEnds = filled.replaceAll('\\', '').replace('\nsteps', '  \nsteps')
+  assert.equal(await pastedInto('Notes', 'Document'), withLineEnds)
 
   // Another program has made one word bold.
   await page.evaluate(async () => {

@@ -70,7 +70,7 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
 function withoutSlashes(markdown: string, written: string): string {
   const parts = [WRITTEN_FORMULA, PATH, /\w_\{/g].flatMap((kind) => written.match(kind) ?? [])
   return [...new Set(parts)].reduce((text, part) => {
-    const signs = Array.from(part, (sign) => `\\\\?${RegExp.escape(sign)}`)
+    const signs = Array.from(part, (sign) => `\\\\?${sign.replace(/[^\w\s]/g, '\\$&')}`)
     return text.replace(new RegExp(signs.join(''), 'g'), () => part)
   }, markdown)
 }
