@@ -254,7 +254,8 @@ test('a reply is stopped, tried again, and a refused message comes back', async 
 test('an answer is copied with its formats, and as it is written where only that is taken', async (t) => {
   const permissions = ['clipboard-read', 'clipboard-write']
   const { page, server } = await openChat(t, { page: { permissions } })
-  const answer = '# Tea\n\n2\\*3 cups,<br>**warm**\nand calm'
+  const answer =
+    '# Tea\n\n2\\*3 cups,<br>**warm**\nand calm\n\n<details><summary>Or</summary>\n\nrum\n\n</details>'
   async function copyReply(text: string) {
     await button(page, 'New chat').click()
     server.play(text)
@@ -274,7 +275,8 @@ test('an answer is copied with its formats, and as it is written where only that
   assert.equal(await copiedHtml(), context)
 
   await copyReply(answer)
-  const tea = '<h1>Tea</h1>\n<p>2*3 cups,<br><strong>warm</strong><br>and calm</p>\n'
+  const tea =
+    '<h1>Tea</h1>\n<p>2*3 cups,<br><strong>warm</strong><br>and calm</p>\n<details><summary>Or</summary><p>rum</p>\n</details>'
   assert.equal(await copiedHtml(), tea)
   // Selected with one's own message, and a little too far, it comes without the model's name.
   await page.getByRole('article', { name: 'Reply' }).evaluate((reply) => {
@@ -282,7 +284,7 @@ test('an answer is copied with its formats, and as it is written where only that
   })
   await page.keyboard.press('Control+c')
   const selected = await page.evaluate(() => navigator.clipboard.readText())
-  assert.equal(selected, 'An ad\n\n# Tea\n\n2*3 cups,\nwarm\nand calm')
+  assert.equal(selected, 'An ad\n\n# Tea\n\n2*3 cups,\nwarm\nand calm\n\nOr\n\nrum')
   await copyReply(answer)
 
   await messageBox(page).press('Control+v')

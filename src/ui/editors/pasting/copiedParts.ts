@@ -62,7 +62,9 @@ function allTexts(root: Node): Text[] {
 }
 
 function canBeSelected({ parentElement }: Text): boolean {
-  const isInSight = parentElement!.checkVisibility({
+  // What is folded away comes with its fold.
+  const shown = parentElement!.closest(':not(details:not([open]) *)')!
+  const isInSight = shown.checkVisibility({
     visibilityProperty: true,
     opacityProperty: true,
   })
