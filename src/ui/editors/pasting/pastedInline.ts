@@ -51,7 +51,7 @@ function isLineToWriteOn({ localName, style, textContent }: HTMLElement): boolea
 /** Whether the spaces and line breaks in an element's source are those that a person sees. */
 function keepsSpaces(element: Element | null): boolean {
   const styled = element?.closest<HTMLElement>('[style*="white-space"]')
-  return styled?.style.getPropertyValue('white-space-collapse').startsWith('preserve') ?? false
+  return /^(?:preserve|break)/.test(styled?.style.getPropertyValue('white-space-collapse') ?? '')
 }
 
 function endLine(inline: InlineText) {
@@ -96,7 +96,7 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   if (localName === 'img') {
     const address = openable(element.getAttribute('src'))
     const description = element.getAttribute('alt')
-    const isEmoji = /^(?:[^\p{L}\p{N}]+|:[\w+-]+:)$/u.test(description ?? '')
+    const isEmoji = /^(?:(?:\d\ufe0f?\u20e3|ℹ|[^\p{L}\p{N}])+|:[\w+-]+:)$/u.test(description ?? '')
     // It only decorates, as a logo in a mail does, whose description nobody has read.
     if (description === '' || (!address && !isEmoji)) return null
     return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
@@ -110,7 +110,7 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
     const isFootnote = /^(?:\[[^[\]]+\]|\^?\d+)$/.test(text) && href?.includes('#')
     // Some word processors begin the note itself with it, without a space.
     if (isFootnote && /^\n?$/.test(before) && isWord(next)) return ['', ' ']
-    const isTag = /^(?:#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
+    const isTag = /^(?:\p{L}*#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
     const saysAll = address === null || isTag || text.includes(bareAddress(address))
     return saysAll || isFootnote ? null : ['[', `](${address})`]
   }

@@ -272,8 +272,8 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'a post with its tags, and who has sent a mail',
-    '<p><a href="https://a.b/tags/news/">#news</a> by <a href="https://a.b/kim_l">@kim_l</a>, <a href="https://a.b/1">@Kim Lake</a>, see <a href="https://a.b/12">#12</a></p><p>From: <a href="mailto:kim@a.b">&lt;kim@a.b&gt;</a>, <a href="mailto:tom@a.b">Tom &lt;tom@a.b&gt;</a>, <a href="mailto:ann@a.b">Ann</a></p>',
-    '#news by @kim_l, @Kim Lake, see [#12](https://a.b/12)\n\nFrom: <kim@a.b>, Tom <tom@a.b>, [Ann](mailto:ann@a.b)',
+    '<p><img alt="1️⃣" src="https://a.b/1.svg"> <a href="https://a.b/tags/news/">#news</a> by <a href="https://a.b/kim_l">@kim_l</a>, <a href="https://a.b/1">@Kim Lake</a>, see <a href="https://a.b/12">#12</a></p><p>From: <a href="mailto:kim@a.b">&lt;kim@a.b&gt;</a>, <a href="mailto:tom@a.b">Tom &lt;tom@a.b&gt;</a>, <a href="mailto:ann@a.b">Ann</a></p>',
+    '1️⃣ #news by @kim_l, @Kim Lake, see [#12](https://a.b/12)\n\nFrom: <kim@a.b>, Tom <tom@a.b>, [Ann](mailto:ann@a.b)',
   ],
   [
     'a recipe, a menu and a report, with their raised signs',
@@ -299,6 +299,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'numbers at the start of headings and cells, where no list begins',
     '<h2>1. Names</h2><table border="1"><tr><td>12. May</td><td>- 5 °C</td></tr><tr><td>-</td><td>-</td></tr><tr><td>2.</td><td>* net</td></tr></table>',
     '## 1. Names\n\n| 12. May | - 5 °C |\n| --- | --- |\n| \\- | \\- |\n| 2. | * net |',
+  ],
+  [
+    'a message of several lines',
+    '<div style="white-space: break-spaces;">Hook\nStory</div>',
+    'Hook↵Story',
   ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
