@@ -46,6 +46,8 @@ for (const [query, text] of [
   ['"Der Herr" sagt', '„Der Herr“ sagt'],
   ['30x40', '30×40 cm'],
   ['1/2 l, co2, final...', '½ l, CO₂, ﬁnal…'],
+  ['HCO3- 10-3', 'HCO₃⁻ 10⁻³'],
+  ['Abschrift', 'Abſchrift'],
   ['{{ city }}', 'In {{city}}'],
   ['{{city}}', 'In {{ city }}'],
 ] as const) {

@@ -87,16 +87,16 @@ const FORMAT_SIGNS =
 
 /**
  * Keyboards have no keys for what word processors and AIs make of "180-200", "30x40", "1/2", "CO2", "..."
- * and quotes, nor for the joined letters of PDFs.
+ * and quotes, nor for the joined letters of PDFs and the long s of old prints.
  */
 function asTyped(key: string): string {
-  return key.replace(/[‐-―−×⁄¼-¾„‟«»‚‛‹›²³¹µ…\u2070-\u209c\ufb00-\ufb06]/g, (sign) => {
+  return key.replace(/[ſ‐-―−×⁄¼-¾„‟«»‚‛‹›²³¹µ…\u2070-\u209c\ufb00-\ufb06]/g, (sign) => {
     return TYPED_FOR[sign] ?? sign.normalize('NFKC')
   })
 }
 
 const TYPED_FOR: Record<string, string> = {
-  ...{ '‐': '-', '‑': '-', '‒': '-', '–': '-', '—': '-', '―': '-', '−': '-' },
+  ...{ '‐': '-', '‑': '-', '‒': '-', '–': '-', '—': '-', '―': '-', '−': '-', '⁻': '-', '₋': '-' },
   ...{ '„': '"', '‟': '"', '«': '"', '»': '"', '‚': "'", '‛': "'", '‹': "'", '›': "'" },
   ...{ '×': 'x', '⁄': '/', '¼': '1/4', '½': '1/2', '¾': '3/4' },
 }
