@@ -21,6 +21,7 @@ import {
   type EvaluatedKind,
   isEvaluationTarget,
 } from '../targets.ts'
+import { withoutBlankEnds } from './cleanReply.ts'
 import { entryText, instructionScopeFor } from './instructionTexts.ts'
 import { distinctTokens } from './tokens.ts'
 
@@ -120,7 +121,7 @@ function isInstructionBlockType(type: string): type is AiInstructionBlockType {
 
 function userTurn(say: Read, set: AiInstructionSet, options: AiAssistOptions): string {
   if (options.target === 'grade') return gradeTurn(say, options)
-  const text = options.text.trim()
+  const text = withoutBlankEnds(options.text)
   if (options.target === 'privacy') {
     const isDocument = options.evaluated === 'markdownDoc'
     return `${say(isDocument ? 'userTurn.privacyDocument' : 'userTurn.privacy')}\n\n${text}`

@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import { postProcessAssist } from './cleanReply.ts'
 
 for (const [what, reply, expected] of [
-  ['a plain one', '  Do it.\n', 'Do it.'],
+  ['a plain one', ' Do it.\n', 'Do it.'],
+  ['one that begins with chords', '\n  C    G\nDo it.', '  C    G\nDo it.'],
   ['a fenced one', '```text\nDo it.\n```\n', 'Do it.'],
   ['one whose fence ends on its last line', '```\nDo it.```', 'Do it.'],
   ['one in a longer fence', '````\n```\ncode\n```\n````', '```\ncode\n```'],

@@ -15,7 +15,7 @@ export function postProcessAssist(
 ): CleanedReply {
   if (markdown) return { text: cleanDocument(input, modelOutput) }
   // What was one block of code is given back as one.
-  const isCode = !advice && stripCodeFence(input) !== input.trim()
+  const isCode = !advice && stripCodeFence(input) !== withoutBlankEnds(input)
   const text = isCode ? modelOutput.trim() : stripCodeFence(modelOutput).trimEnd()
   const missingTokens = advice ? [] : findMissingTokens(input, text)
   return { text, ...(missingTokens.length > 0 && { missingTokens }) }
@@ -26,17 +26,20 @@ function cleanDocument(input: string, modelOutput: string): string {
   return text !== '' && input.endsWith('\n') ? `${text}\n` : text
 }
 
-/** Only blank lines go from the beginning: an indented first line means something in Markdown. */
-function withoutBlankEnds(text: string): string {
-  return text.replace(/^(?:[ \t]*\r?\n)+/, '').trimEnd()
+/**
+ * Only blank lines go from the beginning, and the single space that some models begin with: a first line
+ * that is indented, as code and chords are, means something.
+ */
+export function withoutBlankEnds(text: string): string {
+  return text.replace(/^(?:[ \t]*\r?\n)*(?: (?=\S))?/, '').trimEnd()
 }
 
 /** Models like to put a whole answer into a fence. */
 function stripCodeFence(text: string): string {
-  const trimmed = text.trim()
-  const [, fence, label, body] = /^(`{3,})([^\n`]*)\n([\s\S]*?)\n?\1`*$/.exec(trimmed) ?? []
-  if (fence === undefined) return trimmed
-  return isOneBody(body.split('\n'), fence, label.trim()) ? body : trimmed
+  const whole = withoutBlankEnds(text)
+  const [, fence, label, body] = /^ *(`{3,})([^\n`]*)\n([\s\S]*?)\n?\1`*$/.exec(whole) ?? []
+  if (fence === undefined) return whole
+  return isOneBody(body.split('\n'), fence, label.trim()) ? body : whole
 }
 
 /** Of a document, a fence is also removed when it is marked as Markdown or as nothing. */
