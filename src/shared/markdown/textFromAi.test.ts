@@ -59,6 +59,14 @@ for (const [what, handedBack, written] of [
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))
 }
 
+test('an AI hands back formulas as they are stored or as they are written', () => {
+  const written = 'pH &= 2 \\\\\n&= 4 \\\\ \\hline'
+  const stored = textFromAi(written, [])
+  for (const handedBack of [written, stored]) {
+    assert.equal(textFromAi(`${handedBack}\nThat is it.`, [stored]), `${stored}\nThat is it.`)
+  }
+})
+
 test('words copied from a library stay as they are, whatever is around them, and it is read once', () => {
   let reads = 0
   const content = `${GIVEN}, such as "src/\\*.ts", **2\\*3\\*4**`

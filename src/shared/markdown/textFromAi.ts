@@ -161,7 +161,7 @@ const hasEscapes = (text: string) => /[\\&]/.test(text)
 function escapesIn(text: string): (Span & { kind: string })[] {
   return Array.from(text.matchAll(ESCAPES), ({ index: start, 0: escaped }) => {
     const end = start + escaped.length
-    const signs = new Set(escaped.match(/\\.|&#?\w+;/g))
+    const signs = new Set(escaped.match(/(?:\\\\)+|\\.|&#?\w+;/g))
     return { start, end, kind: [alike(text[start - 1]), ...signs, alike(text[end])].join(' ') }
   })
 }
