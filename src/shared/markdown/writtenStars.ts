@@ -43,9 +43,9 @@ const BEHIND_NAME = /(?:[)\]^]|(?<!\.)\.)\*$|@_+$/
 // *.txt, **/*.js, "SELECT *, a", the end of a comment, __init__, (*), ^_^
 const NAME =
   /^(?:\*(?:\.[a-z]|[,;?]|\+[^\s\d]|\/(?!\w))|\*\*\/(?:[^\s*]*\/)?\*|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
-/** Signs alone, such as __/__ and *-*, but for "press **+**". */
+/** Signs alone, such as __/__ and *-*, but for "press **+**" and the omission in "he *[…]* left". */
 const BLANK = new RegExp(
-  `^(?:_{2,}|\\*|\\*{3,})[^\\p{L}\\p{N}*_]+(?:[*_]+(?![\\p{L}\\p{N}*_])|${seal('_')})`,
+  `^(?:_{2,}|\\*|\\*{3,})(?![[(][^*]+[\\])]\\*)[^\\p{L}\\p{N}*_]+(?:[*_]+(?![\\p{L}\\p{N}*_])|${seal('_')})`,
   'u',
 )
 

@@ -83,6 +83,7 @@ test('what is meant as markup has no signs', () => {
     ],
     ['**§ 5**, **« Oui »**, **✓**/**✗**, **...**, _"/"_', '§ 5, « Oui », ✓/✗, ..., "/"'],
     ['**Liebe Kolleg*innen**, *kurz*', 'Liebe Kolleg*innen, kurz'],
+    ['in den Wald *[…]*, wo *(...)* er', 'in den Wald […], wo (...) er'],
     ['**src/** and **.env**, **Yes**/**No**, **+** or **-**', 'src/ and .env, Yes/No, + or -'],
     ['[guide][1], [MIT](LICENSE), <a@b.example>\n\n[1]: https://a.b', 'guide, MIT, a@b.example'],
     [
