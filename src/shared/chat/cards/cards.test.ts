@@ -142,7 +142,7 @@ for (const [tool, input, ...expected] of [
   [
     'create_folder',
     { name: 'x'.repeat(61), parentId: null },
-    `Create folder "${'x'.repeat(59)}…"`,
+    `Create folder "${'x'.repeat(59)}…" in library "Personal"`,
     ['Name', null, 'x'.repeat(61)],
   ],
   ['rename_folder', { id: 'f1', name: 'Done' }, 'Rename folder "Drafts" to "Done"'],
@@ -203,7 +203,7 @@ for (const [tool, input, ...expected] of [
   [
     'save_skill',
     { skillMd: '\uFEFF# Pdf tools\nRead.' },
-    'Save a Skill called "Pdf tools"',
+    'Save a Skill called "Pdf tools" in library "Personal"',
     ['SKILL.md', null, '\uFEFF# Pdf tools\nRead.'],
   ],
   [
@@ -234,7 +234,7 @@ for (const [tool, input, ...expected] of [
   [
     'create_prompt_from_code',
     { name: 'P', code: 'no code' },
-    'Create prompt "P"',
+    'Create prompt "P" in library "Personal"',
     ['Code', null, 'no code'],
   ],
   [

@@ -155,7 +155,12 @@ async function factsOf(
   const found = await reader.needed('library', library)
   assertMayChange(found, args)
   const libraryWords = `library ${quoted(String(found.name))}`
-  const hasTwin = item !== null && kind === 'variable' && (await reader.hasTwinVariable(item))
+  // One's own library goes without saying, but where what is new, or a name, may mean one of several.
+  const isPlaceTold =
+    library !== PERSONAL_LIBRARY_ID ||
+    (item
+      ? kind === 'variable' && (await reader.hasTwinVariable(item))
+      : (await reader.list('/libraries')).length > 1)
   return {
     item: typeof name === 'string' ? `${kind} ${quoted(name)}` : `${article(kind)} ${kind}`,
     name: typeof name === 'string' ? quoted(name) : null,
@@ -163,8 +168,7 @@ async function factsOf(
     stored: item,
     to: folder ? `to folder ${quoted(String(folder.name))}` : 'out of its folder',
     library: libraryWords,
-    // Others will see what goes into their library.
-    place: library === PERSONAL_LIBRARY_ID && !hasTwin ? '' : ` in ${libraryWords}`,
+    place: isPlaceTold ? ` in ${libraryWords}` : '',
     list: (path) => reader.list(path),
     usersOf: (ids) => reader.usersOf(ids),
   }

@@ -53,7 +53,7 @@ export type CardFacts = {
   to: string
   /** The library that the call speaks of: 'library "Design"'. */
   library: string
-  /** ' in library "Design"'; empty for the person's own. */
+  /** ' in library "Design"'; empty for the person's own, but for what is new beside a library of others. */
   place: string
   list(path: string): Promise<Readonly<Record<string, unknown>>[]>
   /** Which other prompts are made of any of these blocks and prompts; null for none. */
