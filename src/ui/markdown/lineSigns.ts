@@ -10,10 +10,11 @@ const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
 
 /**
  * Three underscores make a rule, but in a list, or with more of them, they are a line to write on. In
- * "12. 6.", only the day is an entry's number. A sign by itself is a break between two scenes.
+ * "12. 6.", only the day is an entry's number. A sign by itself is a break between two scenes, and
+ * "# = sharp" tells what it means.
  */
 const SIGNS = new RegExp(
-  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)|[-+*](?= *\\n *\\n)(?<=^ *\\n {0,3}.)`,
+  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)|[-+*](?= *\\n *\\n)(?<=^ *\\n {0,3}.)|#+(?= = )(?<=^ {0,3}#+)`,
   'gm',
 )
 
@@ -21,7 +22,7 @@ export function sealLineSigns(markdown: string): string {
   const text = markdown.replace(SIGNS, seal)
   let sealed = withFootnotes(text, seal('*')).replace(QUOTE, withMoreThan)
   if (/\+(?<=^.) /m.test(text)) sealed = sealed.replace(SIGNED_LINES, withPlus)
-  return withApostrophes(sealed === text ? text : withBreaks(sealed))
+  return withApostrophes(sealed === markdown ? markdown : withBreaks(sealed))
 }
 
 const QUOTE = new RegExp(`>(?<=^ *(?:${ENTRY})?>).*(?:\\n *>.*)*`, 'gm')
@@ -46,7 +47,7 @@ function withPlus(lines: string): string {
   return lines.replace(/^[-+]/gm, (sign) => (signs.includes(sign) ? seal(sign) : sign))
 }
 
-const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${seal('+')}|${seal('-')}|${seal('*')})`)
+const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${['+', '-', '*', '#'].map(seal).join('|')})`)
 
 /** What begins with such a sign stays a line, where others run on. */
 function withBreaks(text: string): string {

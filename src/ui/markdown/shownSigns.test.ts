@@ -58,6 +58,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Vase: 19,90 €*\n\n* inkl. MwSt., zzgl. Versand',
     'Name*: ____\nE-Mail*: ____\n* Pflichtfeld\nDanke!',
     'Don`t worry, it`s fine.',
+    '# = sharp\nb = flat\n\n## = double sharp',
     '~~~ Happy New Year ~~~\n\nTom',
     'Find \\d+\\.\\d*, ^\\*+ or .*\\.pdf, and run a && ls \\*.ts',
     '\\textbf{R\\&D} grew 5 \\%',
