@@ -23,7 +23,10 @@ export const MarkdownDocumentView = memo(
       ? { frontMatter: null, body: rested }
       : splitFrontMatter(rested)
     return (
-      <div dir="auto" className={cn('markdown-text document-text', className)}>
+      <div
+        dir="auto"
+        className={cn('markdown-text document-text', isReply && 'reply-text', className)}
+      >
         {frontMatter?.trim() && (
           // biome-ignore lint/security/noDangerouslySetInnerHtml: built from escaped text alone
           <div dangerouslySetInnerHTML={asMarkup(frontMatterHtml(frontMatter))} />

@@ -44,13 +44,13 @@ const { defaults } = new Marked({
 
 /** What markdown mustn't touch is sealed in them. */
 export function readBlocks(markdown: string): Token[] {
-  return createBlockLexer().lex(sealed(markdown))
+  return createLexer(defaults).lex(sealed(markdown))
 }
 
 /** Cuts a text into parts that, rendered one by one, give the same as the whole. */
 export function blockParts(markdown: string): string[] {
   return unlessTooDeep(
-    () => joinParts(createBlockLexer().blockTokens(sealed(markdown)), () => false),
+    () => joinParts(createLexer(defaults).blockTokens(sealed(markdown)), () => false),
     [markdown],
   )
 }
@@ -62,18 +62,6 @@ function sealed(markdown: string): string {
     (text) => sealBars(sealLineSigns(text)),
     (fence) => fence.replace(/`+|~+/, seal),
   )
-}
-
-function createBlockLexer() {
-  const lexer = createLexer(defaults)
-  const { other, block, inline } = lexer.tokenizer.rules
-  // Otherwise a paragraph loses the spaces before its lines, and JSON its shape.
-  lexer.tokenizer.rules = {
-    block,
-    other: { ...other, leadingSpaceTabGlobal: /(?!)/g },
-    inline: { ...inline, br: /^(?: *|\\)\n(?!\s*$)/ },
-  }
-  return lexer
 }
 
 /**

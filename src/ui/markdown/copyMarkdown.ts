@@ -15,7 +15,8 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
 /** Where only plain text is taken, a chat reply keeps its signs, but no backslash that isn't shown. */
 export async function copyReplyToClipboard(reply: string): Promise<void> {
   const text = textFromAi(reply, [])
-  await copyFormatted(text, sanitizeCopiedHtml(replyHtml(reply)), writtenText(text), reply)
+  const html = withHardSpaces(sanitizeCopiedHtml(replyHtml(reply)))
+  await copyFormatted(text, html, writtenText(text), reply)
 }
 
 /** As it is written, but in a block it says what it is shown as. */

@@ -36,6 +36,12 @@ test('an address keeps its lines in a reply, and a wrapped paragraph flows in a 
   assert.equal(documentHtml(address), `<p>${address}</p>\n`)
 })
 
+test('chords stay above their words in a reply, and what goes on in an entry stands below it', () => {
+  const song = 'Refrain:\n   C      G\nWhen night falls'
+  assert.equal(replyHtml(song), `<p>${song.replaceAll('\n', '<br>')}</p>\n`)
+  assert.match(replyHtml('- One\n\n    It goes on'), /<p>It goes on/)
+})
+
 test('what stands in an element stays one part', () => {
   const parts = documentParts(`<details>\n\n${text}\n\n</details>\n\n${text}`)
   assert.ok(parts[0]!.endsWith('</details>\n\n'))

@@ -43,6 +43,11 @@ const documentMarked = new Marked({
       const isCounted = list.items.every(({ raw }) => Number.parseInt(raw, 10) === 1)
       return !isCounted && writtenNumbers!.call(this, list)
     },
+    // Many indent what goes on in an entry a little further than its first line.
+    listitem({ tokens }) {
+      const entry = this.parser.parse(tokens)
+      return `<li>${entry.replace(/(?<=<(?:br|p)>) {1,2}(?! )/g, '')}</li>\n`
+    },
   },
 })
 

@@ -44,10 +44,13 @@ const TAG_LINE = `${seal('<')}[^<>]*>[ \\t]*$`
 
 const endOfList = new Map<number, RegExp>()
 
-/** For a renderer with `meantMarkup`. */
+/**
+ * For a renderer with `meantMarkup`. Where line breaks count, so do the spaces before a line: JSON has its
+ * shape by them, and a song its chords.
+ */
 export function createLexer(options: MarkedOptions): Lexer {
   const lexer = new Lexer(options)
-  const { other, ...rules } = lexer.tokenizer.rules
+  const { other, block, inline } = lexer.tokenizer.rules
   function htmlBeginRegex(indent: number) {
     const { source, flags } = other.htmlBeginRegex(indent)
     const found =
@@ -56,7 +59,13 @@ export function createLexer(options: MarkedOptions): Lexer {
     endOfList.set(indent, found)
     return found
   }
-  lexer.tokenizer.rules = { ...rules, other: { ...other, htmlBeginRegex } }
+  lexer.tokenizer.rules = options.breaks
+    ? {
+        block,
+        inline: { ...inline, br: /^(?: *|\\)\n(?!\s*$)/ },
+        other: { ...other, htmlBeginRegex, leadingSpaceTabGlobal: /(?!)/g },
+      }
+    : { block, inline, other: { ...other, htmlBeginRegex } }
   return lexer
 }
 
