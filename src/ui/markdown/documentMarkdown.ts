@@ -76,7 +76,7 @@ function htmlOf(markdown: string, breaks: boolean): string {
 /** Cuts a document into parts that, rendered one by one, give the same as the whole. */
 export function documentParts(markdown: string): string[] {
   return unlessTooDeep(() => {
-    const lexer = createLexer(documentMarked.defaults)
+    const lexer = createLexer({ ...documentMarked.defaults, breaks: true })
     const blocks = lexer.blockTokens(sealWords(markdown))
     const shown = blocks.filter(({ type }) => type !== 'def')
     let open = 0

@@ -21,8 +21,22 @@ const UNDERLINED = new RegExp(
   `^ {0,3}(?![a-z]+:)(\\S.*(?<![.,:;!€$£。，：；]|,\\d\\d|${seal('_')})) *\\n {0,3}(={2,}|-{3,}) *(?:\\n+|$)`,
 )
 
+/** In indented lines, the block editor has stored these as they are: read as text, they could vanish. */
+const MAY_FORMAT = /[\\*_`&~<[]/
+const WORDS_BELOW = /^[ \t]*\n {0,3}(?!\d{1,9}[.)] )["'“„«(¿¡]*[\p{L}\p{N}]/u
+
 export const meantMarkup: TokenizerObject = {
   emStrong: emphasisFinder(),
+  // Where lines are kept, an indented one right above words is no code, but has their chords or years.
+  code(source) {
+    const code = Tokenizer.prototype.code.call(this, source)
+    if (!code || !this.options.breaks) return code
+    const lines = code.raw.trimEnd()
+    if (!WORDS_BELOW.test(source.slice(lines.length))) return code
+    const start = /(?:.*\n[ \t]*\n)?/s.exec(lines)![0].length
+    if (MAY_FORMAT.test(lines.slice(start))) return code
+    return start > 0 ? Tokenizer.prototype.code.call(this, source.slice(0, start)) : undefined
+  },
   // Text right below a table is no part of it, and neither is another table.
   table(source) {
     return Tokenizer.prototype.table.call(this, source.slice(0, tableEnd(source)))
