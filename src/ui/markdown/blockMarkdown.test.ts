@@ -13,8 +13,8 @@ for (const [what, markdown, html] of [
   ['a line break is one', 'a\n  b', '<p>a<br>  b</p>'],
   [
     'an indented line right above words is one of theirs, other than code',
-    '    f(*a*)\n\n    Am     F\nWhen night falls\n\n    f(*a*)\nruns',
-    '<pre>f(*a*)\n</pre>\n<p>    Am     F<br>When night falls</p>\n<pre>f(*a*)\n\n</pre>\n<p>runs</p>',
+    '    f(*a*)\n\n    [Am]     F\nWhen night falls\n\n    f(*a*)\nruns',
+    '<pre>f(*a*)\n</pre>\n<p>    [Am]     F<br>When night falls</p>\n<pre>f(*a*)\n\n</pre>\n<p>runs</p>',
   ],
   ['what looks like a link definition is text', '[Tone]: friendly', '<p>[Tone]: friendly</p>'],
   [

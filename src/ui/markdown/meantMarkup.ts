@@ -22,7 +22,7 @@ const UNDERLINED = new RegExp(
 )
 
 /** In indented lines, the block editor has stored these as they are: read as text, they could vanish. */
-const MAY_FORMAT = /[\\*_`&~<[]/
+const MAY_FORMAT = /[\\*_`]|&#?\w+;|~~|<\S|\]\(/
 const WORDS_BELOW = /^[ \t]*\n {0,3}(?!\d{1,9}[.)] )["'“„«(¿¡]*[\p{L}\p{N}]/u
 
 export const meantMarkup: TokenizerObject = {
