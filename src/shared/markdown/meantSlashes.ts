@@ -2,6 +2,7 @@
 // star of a footnote, and nobody should see them. But in code, paths, patterns and formulas, they are text.
 
 import { seal } from './sealedText.ts'
+import { withWordsForVariables } from './verbatim.ts'
 
 /** In "\(2\,000\)", "\," is no comma. */
 export const FORMULA =
@@ -24,4 +25,22 @@ export function sealSlashes(text: string): string {
     .replace(FORMULA, seal)
     .replace(PATH, seal)
     .replace(CODE, (code) => code.replace(ESCAPED, seal))
+}
+
+const FENCED = /^ {0,3}(`{3,}|~{3,})(?![`~])[\s\S]*?^ {0,3}\1/gm
+/** In a list, sentences end with semicolons. */
+const CODE_LINE =
+  /[{}([]$|^(?![ \t]*(?:[-*+]|\d+[.)])[ \t]).*;$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
+
+/** As many collections of prompts have it. */
+const PLACEHOLDER = /(?<![\w${])\{[\p{L}_][\p{L}\d_ -]*\}(?!\})/gu
+
+/** Whether a third of its lines, but for those in fences, are code: there, each backslash is meant. */
+export function isCode(text: string): boolean {
+  const lines = withWordsForVariables(text.replace(FENCED, ''))
+    .replace(PLACEHOLDER, 'x')
+    .split('\n')
+    .map((line) => line.trimEnd())
+    .filter(Boolean)
+  return lines.filter((line) => CODE_LINE.test(line)).length > Math.max(lines.length / 3, 1)
 }

@@ -11,14 +11,7 @@ import { ESCAPED } from './meantSlashes.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
 import { type MarkedText, readInline } from './textGrammar.ts'
-import {
-  isInside,
-  joinSpans,
-  type Span,
-  tokenSpans,
-  verbatimParts,
-  withWordsForVariables,
-} from './verbatim.ts'
+import { isInside, joinSpans, type Span, tokenSpans, verbatimParts } from './verbatim.ts'
 import { writeParagraph, writtenStretches } from './writeParagraph.ts'
 import { readWrittenStars } from './writtenStars.ts'
 
@@ -54,10 +47,9 @@ function unsealMarked({ text, marks }: MarkedText): MarkedText {
 export function sealPlainSigns(text: string, known: readonly Span[] = []): string {
   const kept = new Uint8Array(text.length)
   for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)
-  if (!isCode(text)) {
-    for (const position of [...listMarkers(withFootnotes(text, '_')), ...starPositions(text)])
-      kept[position] = 1
-  }
+  const comments = codeComments(text)
+  const markers = listMarkers(withFootnotes(text, '_'), comments)
+  for (const position of [...markers, ...starPositions(text, comments)]) kept[position] = 1
   // Of a row of stars, some may be meant.
   return text.replace(SIGNS, (signs, index: number) =>
     kept[index] || kept[index + signs.length - 1] ? signs : seal(signs),
@@ -67,29 +59,19 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
 /** Within a word, underscores mean nothing: sealed, they would cut an address. */
 const SIGNS = /[\\&]|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gmu
 
-const FENCED = /^ {0,3}(`{3,}|~{3,})(?![`~])[\s\S]*?^ {0,3}\1/gm
-/** In a list, sentences end with semicolons. */
-const CODE_LINE =
-  /[{}([]$|^(?![ \t]*(?:[-*+]|\d+[.)])[ \t]).*;$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
-
-/** As many collections of prompts have it. */
-const PLACEHOLDER = /(?<![\w${])\{[\p{L}_][\p{L}\d_ -]*\}(?!\})/gu
-
-/** Whether a third of its lines, but for those in fences, are code. */
-export function isCode(text: string): boolean {
-  const lines = withWordsForVariables(text.replace(FENCED, ''))
-    .replace(PLACEHOLDER, 'x')
-    .split('\n')
-    .map((line) => line.trimEnd())
-    .filter(Boolean)
-  return lines.filter((line) => CODE_LINE.test(line)).length > Math.max(lines.length / 3, 1)
-}
-
 /** Lines between which no list, quote, heading or table begins. */
 const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
+// Between the stars of "*a = (char*)", "*a);⏎int*" and "**/a.txt", "b/**"
+const TORN = /(?<!:)\([^()]*$|\);|(?<![^\s([])["']$|^[^"]*[^\s"(]",? "/
+/** "int *a,⏎int* b", but not "*Kind regards,⏎Anna*" */
+const TYPE = /[,;]\s*\n\s*(?:\w+ )?\w+$/
+
+function isInCode(words: string, next: string): boolean {
+  return TORN.test(words) || (/^ \w/.test(next) && TYPE.test(words))
+}
 
 /** Where the stars stand that bold and italic words begin and end with, as in documents and replies. */
-function starPositions(text: string): number[] {
+function starPositions(text: string, comments: readonly Span[]): number[] {
   const found: number[] = []
   for (const { index, 0: lines } of text.matchAll(LINES)) {
     if (!lines.includes('*')) continue
@@ -102,6 +84,8 @@ function starPositions(text: string): number[] {
     words = (words + lines.slice(words.length)).replace(ESCAPED, 'xx')
     for (const [start, { width, end }] of findEmphasis(parser, words)) {
       if (lines[start] !== '*') continue
+      if ([start, end - 1].some((sign) => isInside(comments, index + sign))) continue
+      if (isInCode(lines.slice(start + width, end - width), lines.slice(end, end + 2))) continue
       for (let sign = index; sign < index + width; sign += 1) {
         found.push(sign + start, sign + end - width)
       }
@@ -110,53 +94,68 @@ function starPositions(text: string): number[] {
   return found
 }
 
-/** The editor counts a list through: with other numbers, it is text. */
-interface NumberedList {
+interface List {
   markers: number[]
   last: number
   /** From one entry to the next: 1, or 0 where all have the same number. */
   step: number | null
+  /** The editor counts a list through: with other numbers, it is text. */
   isCounted: boolean
+  isAnnounced: boolean
+  /** Text stands right below it. */
+  isInText: boolean
 }
 
-function listMarkers(text: string): number[] {
-  const comments = codeComments(text)
+/** A title, another entry, or words before a colon. */
+const ANNOUNCES = /^(?:#|\*\*|[ \t]*(?:[-+*]|\d+[.)])[ \t])|[:：]\**\s*$/
+
+/** An entry has others like it, or stands by itself: one in the middle of a text is a line of that. */
+function listMarkers(text: string, comments: readonly Span[]): number[] {
   const changes = signsOfChange(text)
-  const bullets: number[] = []
-  const numbered: NumberedList[] = []
-  const open = new Map<string, NumberedList>() // by indent
-  const closeDeeper = (indent: string) => {
-    for (const other of open.keys()) if (other.length > indent.length) open.delete(other)
-  }
+  const separators: number[] = []
+  const lists: List[] = []
+  const open = new Map<string, List>() // by indent and kind
   let start = 0
+  let above = ''
   let isBelowBlank = false
   for (const line of text.split('\n')) {
     const [marker, indent, number] = /^([ \t]*)(?:[-+*]|(\d{1,9})[.)])(?=[ \t])/.exec(line) ?? []
-    const position = start + (marker?.length ?? 0) - 1
     if (isInside(comments, start)) {
       // no list
     } else if (SEPARATOR.test(line)) {
-      for (let index = start; index < start + line.length; index += 1) bullets.push(index)
+      for (let index = start; index < start + line.length; index += 1) separators.push(index)
     } else if (marker === undefined) {
       if (isBelowBlank && /^\S/.test(line)) open.clear()
-    } else if (number === undefined) {
-      closeDeeper(indent)
-      if (!changes.includes(text[position])) bullets.push(position)
-    } else {
-      closeDeeper(indent)
-      const list = open.get(indent) ?? { markers: [], last: 0, step: null, isCounted: true }
-      if (list.markers.length === 0) numbered.push(list)
-      else list.step ??= Number(number) - list.last
-      const isNext = list.markers.length === 0 || Number(number) - list.last === list.step
-      list.isCounted &&= isNext && (list.step ?? 1) >= 0 && (list.step ?? 1) <= 1
-      list.last = Number(number)
-      list.markers.push(position)
-      open.set(indent, list)
+      if (/^[^\s#>|]/.test(line)) for (const list of open.values()) list.isInText = true
+    } else if (number !== undefined || !changes.includes(marker.at(-1)!)) {
+      const kind = `${indent}${number === undefined ? '-' : '1'}`
+      for (const other of open.keys()) if (other.length > kind.length) open.delete(other)
+      const list = open.get(kind) ?? newList(above)
+      if (list.markers.length === 0) lists.push(list)
+      if (number !== undefined) countOn(list, Number(number))
+      list.markers.push(start + marker.length - 1)
+      open.set(kind, list)
     }
     isBelowBlank = line.trim() === ''
+    if (!isBelowBlank) above = line
     start += line.length + 1
   }
-  return [...bullets, ...numbered.filter((list) => list.isCounted).flatMap((list) => list.markers)]
+  const isMeant = ({ markers, isCounted, isAnnounced, isInText }: List) =>
+    isCounted && (markers.length > 1 || isAnnounced || !isInText)
+  return [...separators, ...lists.filter(isMeant).flatMap(({ markers }) => markers)]
+}
+
+function newList(above: string): List {
+  const isAnnounced = ANNOUNCES.test(above)
+  return { markers: [], last: 0, step: null, isCounted: true, isAnnounced, isInText: false }
+}
+
+function countOn(list: List, number: number) {
+  if (list.markers.length > 0) {
+    list.step ??= number - list.last
+    list.isCounted &&= number - list.last === list.step && (list.step === 0 || list.step === 1)
+  }
+  list.last = number
 }
 
 /**

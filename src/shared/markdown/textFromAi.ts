@@ -3,8 +3,8 @@
 // pasted plain text is, since nobody has put backslashes before its signs.
 
 import { once } from '../once.ts'
-import { ESCAPED, sealSlashes } from './meantSlashes.ts'
-import { isCode, plainTextToMarkdown } from './pastedText.ts'
+import { ESCAPED, isCode, sealSlashes } from './meantSlashes.ts'
+import { plainTextToMarkdown } from './pastedText.ts'
 import { SEALED } from './sealedText.ts'
 import { joinSpans, type Span, verbatimParts } from './verbatim.ts'
 import { blocksIn } from './withClosedFence.ts'
