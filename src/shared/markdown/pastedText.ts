@@ -56,8 +56,9 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
   )
 }
 
-/** Within a word, underscores mean nothing: sealed, they would cut an address. */
-const SIGNS = /[\\&]|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gmu
+/** Within a word, underscores mean nothing: sealed, they would cut an address. In "- 12. 3.", one list begins. */
+const SIGNS =
+  /[\\&]|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])|(?<=^[ \t]*(?:[-+*]|\d+[.)])[ \t]+\d+)[.)](?=[ \t])/gmu
 
 /** Lines between which no list, quote, heading or table begins. */
 const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
@@ -106,6 +107,8 @@ interface List {
   isInText: boolean
 }
 
+/** "12. 3. Meeting" has none, but "1. 12. 3. Meeting". */
+const MARKER = /^([ \t]*)(?:[-+*]|(\d{1,9})[.)](?![ \t]\d{1,2}\.[ \t](?!\d{1,2}\.[ \t])))(?=[ \t])/
 /** A title, another entry, or words before a colon. */
 const ANNOUNCES = /^(?:#|\*\*|[ \t]*(?:[-+*]|\d+[.)])[ \t])|[:：]\**\s*$/
 
@@ -119,7 +122,7 @@ function listMarkers(text: string, comments: readonly Span[]): number[] {
   let above = ''
   let isBelowBlank = false
   for (const line of text.split('\n')) {
-    const [marker, indent, number] = /^([ \t]*)(?:[-+*]|(\d{1,9})[.)])(?=[ \t])/.exec(line) ?? []
+    const [marker, indent, number] = MARKER.exec(line) ?? []
     if (isInside(comments, start)) {
       // no list
     } else if (SEPARATOR.test(line)) {

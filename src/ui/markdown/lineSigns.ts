@@ -10,11 +10,11 @@ const ENTRY = '(?:[-+*]|\\d{1,9}[.)]) +'
 
 /**
  * Three underscores make a rule, but in a list, or with more of them, they are a line to write on. In
- * "12. 6.", only the day is an entry's number. A sign by itself is a break between two scenes, and
- * "# = sharp" tells what it means.
+ * "12. 6." and "- 12. 6.", only the first sign is an entry's, unless a list goes on below. A sign by itself is
+ * a break between two scenes, and "# = sharp" tells what it means.
  */
 const SIGNS = new RegExp(
-  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|\\.(?= )(?<=^ *\\d{1,2}\\. \\d{1,2}\\.)|[-+*](?= *\\n *\\n)(?<=^ *\\n {0,3}.)|#+(?= = )(?<=^ {0,3}#+)`,
+  `(?<!\\\\)_{4,}|___(?= *$)(?<=^ *${ENTRY}___)|[.)](?= )(?<=^ *${ENTRY}\\d{1,9}.)(?!.*\\n+ +\\d{1,9}[.)] )|[-+*](?= *\\n *\\n)(?<=^ *\\n {0,3}.)|#+(?= = )(?<=^ {0,3}#+)`,
   'gm',
 )
 

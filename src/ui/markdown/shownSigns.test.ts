@@ -23,6 +23,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '15. Dezember: Anna\n20. Dezember: Tom',
     '5. Mai\n\n5. Juni',
     '12. 6. Praha\n20. 6. Brno',
+    '12. 6. Praha\n13. 6. Brno',
     'The carton measures 60*40*30 cm: Länge*Breite*Höhe, 2**3 and 4**5, x**2 + y**2',
     'Find .*foo.* or (.*?)-(.*?), [^*]*x* and =COUNTIF(A:A,"*"&B1&"*")',
     '*excl. VAT: ls "src/*.ts"',
@@ -99,6 +100,8 @@ test('what is meant as markup has no signs', () => {
     ['1. Open it\n<img src="https://a.b/c.png">\n2. Click **Save**', '1. Open it 2. Click Save'],
     ['+ eggs\n+ flour', '- eggs - flour'],
     ['[Help](get-help), [API](https://a.b/?of[x]=1)', 'Help, API'],
+    ['- 12. 3. 2026 AGM\n- 4. 11. Talk', '- 12. 3. 2026 AGM - 4. 11. Talk'],
+    ['1. 12. 3. 2026 AGM\n2. 4. 11. Talk', '1. 12. 3. 2026 AGM 2. 4. 11. Talk'],
     ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],
     ['| Tone | No. |\n|---|---|\n| kind|warm | 12 |\n| `a|b` | 1 |', 'Tone No. kind warm|12 a|b 1'],
   ]) {
