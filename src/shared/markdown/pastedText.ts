@@ -5,9 +5,9 @@
 import type { JSONContent } from '@tiptap/core'
 import { changeParagraphs } from './changeParagraphs.ts'
 import { emphasisParser, findEmphasis } from './findEmphasis.ts'
-import { withFootnotes } from './footnotes.ts'
 import { SEPARATOR, signsOfChange } from './lineKinds.ts'
 import { ESCAPED } from './meantSlashes.ts'
+import { withPlainMarkers } from './plainMarkers.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
 import { type MarkedText, readInline } from './textGrammar.ts'
@@ -48,7 +48,10 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
   const kept = new Uint8Array(text.length)
   for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)
   const comments = codeComments(text)
-  const markers = listMarkers(withFootnotes(text, '_'), comments)
+  const markers = listMarkers(
+    withPlainMarkers(text, () => '_'),
+    comments,
+  )
   for (const position of [...markers, ...starPositions(text, comments)]) kept[position] = 1
   // Of a row of stars, some may be meant.
   return text.replace(SIGNS, (signs, index: number) =>

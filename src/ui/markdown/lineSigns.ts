@@ -1,8 +1,8 @@
 // Signs in blocks, documents and chat replies that are text, whatever markdown makes of them where they
 // stand in a line: it would drop them, and some with them what a line says.
 
-import { withFootnotes } from '../../shared/markdown/footnotes.ts'
 import { signsOfChange } from '../../shared/markdown/lineKinds.ts'
+import { withPlainMarkers } from '../../shared/markdown/plainMarkers.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { CODE } from './outsideCode.ts'
 
@@ -19,8 +19,9 @@ const SIGNS = new RegExp(
 )
 
 export function sealLineSigns(markdown: string): string {
-  const text = markdown.replace(SIGNS, seal)
-  let sealed = withFootnotes(text, seal('*')).replace(QUOTE, withMoreThan)
+  const marked = withPlainMarkers(markdown, seal)
+  const text = marked.replace(SIGNS, seal)
+  let sealed = text.replace(QUOTE, withMoreThan)
   if (/\+(?<=^.) /m.test(text)) sealed = sealed.replace(SIGNED_LINES, withPlus)
   return withApostrophes(sealed === markdown ? markdown : withBreaks(sealed))
 }

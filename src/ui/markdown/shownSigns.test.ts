@@ -58,6 +58,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Bring:\n- a pen\n- paper\nThanks, Anna',
     'Vase: 19,90 €*\n\n* inkl. MwSt., zzgl. Versand',
     'Name*: ____\nE-Mail*: ____\n* Pflichtfeld\nDanke!',
+    'Minutes\n- The Mayor -\n\n- unanimous -\n\n- - - - cut here - - - -',
     'Don`t worry, it`s fine.',
     '# = sharp\nb = flat\n\n## = double sharp',
     '~~~ Happy New Year ~~~\n\nTom',
@@ -102,6 +103,8 @@ test('what is meant as markup has no signs', () => {
     ['[Help](get-help), [API](https://a.b/?of[x]=1)', 'Help, API'],
     ['- 12. 3. 2026 AGM\n- 4. 11. Talk', '- 12. 3. 2026 AGM - 4. 11. Talk'],
     ['1. 12. 3. 2026 AGM\n2. 4. 11. Talk', '1. 12. 3. 2026 AGM 2. 4. 11. Talk'],
+    ['- **unanimous** -', '- unanimous -'],
+    ['- Phone: -\n- Born: 1985', '- Phone: - - Born: 1985'],
     ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],
     ['| Tone | No. |\n|---|---|\n| kind|warm | 12 |\n| `a|b` | 1 |', 'Tone No. kind warm|12 a|b 1'],
   ]) {

@@ -1,3 +1,14 @@
+// Signs that stand where those of a list do, and are text.
+
+/** "- unanimous -", and a line to cut along, with words in it; but "- Phone: -" is an entry. */
+const BETWEEN_SIGNS =
+  /(?<=^ {0,3})([-*])(?= (?:.*(?:[^\s:*-]|[^\s*-]\*+)(?: +\1)+|(?:\1 ){2,}[^\s*-].*)[ \t]*$(?!\n {2}))/gm
+
+/** Each of them becomes what `hide` gives. */
+export function withPlainMarkers(text: string, hide: (sign: string) => string): string {
+  return withFootnotes(text, hide('*')).replace(BETWEEN_SIGNS, (sign) => hide(sign))
+}
+
 /** A star behind a word or price, also a bold one, where no italic words end. */
 const REFERENCE =
   /[^\s*\\/.("'„“](?:\*\*)?\\?\*(?![\p{L}\p{N}*])(?<!(?<![^\s("'„“])(?:\*|\*{3})[^\s*][^*\n]*(?:\*|\*{3}))/u
@@ -5,7 +16,7 @@ const REFERENCE =
 const ENTRIES = /^ {0,3}\* .*(?:\n+(?: {0,3}\* | {2}).*)*/gm
 
 /** "* incl. VAT" below "19.90 €*" is no list: its star becomes the given sign. */
-export function withFootnotes(text: string, sign: string): string {
+function withFootnotes(text: string, sign: string): string {
   const reference = text.search(REFERENCE)
   if (reference < 0) return text
   return text.replace(ENTRIES, (entries, index: number) =>
