@@ -4,9 +4,19 @@
 const BETWEEN_SIGNS =
   /(?<=^ {0,3})([-*])(?= (?:.*(?:[^\s:*-]|[^\s*-]\*+)(?: +\1)+|(?:\1 ){2,}[^\s*-].*)[ \t]*$(?!\n {2}))/gm
 
+/** "12. 3. 1885", "3. XI. 1850", "about 1650", "12 March 1885" */
+const DATE = '(?:\\p{L}{2,5}\\.? )?(?:[\\dXVI]{1,4}[./-]? ?){0,2}(?:\\p{L}{3,9}\\.? )?\\d{4}(?!\\d)'
+/** "* 12. 3. 1885" with "† 1950" behind or below it, or alone below a name, says when somebody was born. */
+const BIRTH = new RegExp(
+  `(?<=^ {0,3})\\*(?= ${DATE}(?:.*[†✝⚭∞]|.*\\n *[†✝⚭∞])|(?<=^(?! *(?:\\* |#|\\*\\*)).*[^:\\s] *\\n {0,3}\\*) ${DATE}(?!.*\\n *\\* ))`,
+  'gmu',
+)
+
 /** Each of them becomes what `hide` gives. */
 export function withPlainMarkers(text: string, hide: (sign: string) => string): string {
-  return withFootnotes(text, hide('*')).replace(BETWEEN_SIGNS, (sign) => hide(sign))
+  return withFootnotes(text, hide('*'))
+    .replace(BETWEEN_SIGNS, (sign) => hide(sign))
+    .replace(BIRTH, hide)
 }
 
 /** A star behind a word or price, also a bold one, where no italic words end. */

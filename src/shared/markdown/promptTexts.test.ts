@@ -66,6 +66,7 @@ for (const [pasted, stored] of [
   ['3. third\n4. fourth', '3. third\n4. fourth'],
   ['1. a\n2. b\nQ2\n1. c', '1\\. a\n2\\. b\nQ2\n1\\. c'],
   ['- The Mayor -\n- - - cut here', '\\- The Mayor -\n\\- - - cut here'],
+  ['* 12. 3. 1885 in Brno\n† 1950', '\\* 12. 3. 1885 in Brno\n† 1950'],
   ['12. 3. AGM\n13. 3. Talk', '12\\. 3. AGM\n13\\. 3. Talk'],
   ['- 12. 3. 2026 AGM\n- 4. 11. Talk', '- 12\\. 3. 2026 AGM\n- 4\\. 11. Talk'],
   ['1. 12. 3. 2026 AGM\n2. 4. 11. Talk', '1. 12\\. 3. 2026 AGM\n2. 4\\. 11. Talk'],

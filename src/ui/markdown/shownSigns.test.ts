@@ -59,6 +59,8 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Vase: 19,90 €*\n\n* inkl. MwSt., zzgl. Versand',
     'Name*: ____\nE-Mail*: ____\n* Pflichtfeld\nDanke!',
     'Minutes\n- The Mayor -\n\n- unanimous -\n\n- - - - cut here - - - -',
+    'Jan Novak\n* 12. 3. 1885 in Brno\n† 4. XI. 1950\n\n* 1887, ∞ 1907',
+    'Eva Novak\n* 12 March 1985 in Brno\n\nShe paints.',
     'Don`t worry, it`s fine.',
     '# = sharp\nb = flat\n\n## = double sharp',
     '~~~ Happy New Year ~~~\n\nTom',
@@ -105,6 +107,7 @@ test('what is meant as markup has no signs', () => {
     ['1. 12. 3. 2026 AGM\n2. 4. 11. Talk', '1. 12. 3. 2026 AGM 2. 4. 11. Talk'],
     ['- **unanimous** -', '- unanimous -'],
     ['- Phone: -\n- Born: 1985', '- Phone: - - Born: 1985'],
+    ['Children:\n* 1885 Ann\n* 1887 Ben', 'Children: - 1885 Ann - 1887 Ben'],
     ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],
     ['| Tone | No. |\n|---|---|\n| kind|warm | 12 |\n| `a|b` | 1 |', 'Tone No. kind warm|12 a|b 1'],
   ]) {
