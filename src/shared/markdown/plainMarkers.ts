@@ -12,11 +12,16 @@ const BIRTH = new RegExp(
   'gmu',
 )
 
+/** "1. floor, left" in an address: lines of text above and below it, but no other number. */
+const ONE_IN_TEXT =
+  /(?<=^(?! *(?:[-+*#>|]|\d+[.)] )).*[^:：\s] *\n1)[.)](?= .*\n(?![-+*#>|\s])(?!(?:.+\n)*?\d+[.)] ).)/gm
+
 /** Each of them becomes what `hide` gives. */
 export function withPlainMarkers(text: string, hide: (sign: string) => string): string {
   return withFootnotes(text, hide('*'))
     .replace(BETWEEN_SIGNS, (sign) => hide(sign))
     .replace(BIRTH, hide)
+    .replace(ONE_IN_TEXT, hide)
 }
 
 /** A star behind a word or price, also a bold one, where no italic words end. */

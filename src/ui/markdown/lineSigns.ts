@@ -48,7 +48,9 @@ function withPlus(lines: string): string {
   return lines.replace(/^[-+]/gm, (sign) => (signs.includes(sign) ? seal(sign) : sign))
 }
 
-const SIGN_AT_START = new RegExp(`^ {0,3}(?:${MORE}|${['+', '-', '*', '#'].map(seal).join('|')})`)
+const SIGN_AT_START = new RegExp(
+  `^ {0,3}(?:${MORE}|${['+', '-', '*', '#'].map(seal).join('|')}|1${seal('.')})`,
+)
 
 /** What begins with such a sign stays a line, where others run on. */
 function withBreaks(text: string): string {

@@ -61,6 +61,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Minutes\n- The Mayor -\n\n- unanimous -\n\n- - - - cut here - - - -',
     'Jan Novak\n* 12. 3. 1885 in Brno\n† 4. XI. 1950\n\n* 1887, ∞ 1907',
     'Eva Novak\n* 12 March 1985 in Brno\n\nShe paints.',
+    '5 Mill Road\n1. floor, left\nLeeds',
     'Don`t worry, it`s fine.',
     '# = sharp\nb = flat\n\n## = double sharp',
     '~~~ Happy New Year ~~~\n\nTom',
