@@ -357,6 +357,19 @@ test('a text that is cut and pasted is the same again', async (t) => {
   assert.equal(await storedText(page), text)
 })
 
+/** As slow as fingers: the editor hears a moment later where the caret is. */
+async function press(page: Page, ...keys: string[]) {
+  await page.waitForLoadState('networkidle') // what it loads has it draw the caret anew
+  for (const key of keys) await page.keyboard.press(key, { delay: 30 })
+}
+
+test('a line that is moved by cutting and pasting stays one', async (t) => {
+  const page = await open(t, 'a\nb\nc')
+  await press(page, 'ArrowUp', 'ArrowUp', 'Home', 'Shift+ArrowDown', 'Control+x')
+  await press(page, 'ArrowDown', 'Home', 'Control+v')
+  assert.equal(await storedText(page), 'b\na\nc')
+})
+
 test('lists, tables and quotes run in the direction of their own words', async (t) => {
   const table = '| שם | ערך |\n| - | - |\n| א | ב |'
   const text = `Role: מתרגם\n\n1. ראשון\n2. API\n   - API\n\n- one\n\n${table}\n\n> ציטוט\n\nסוף`

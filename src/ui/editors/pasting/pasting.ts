@@ -81,7 +81,10 @@ class PastedHtmlParser extends DOMParser {
 
   override parseSlice(html: HTMLElement, options?: ParseOptions): Slice {
     const markdown = html.querySelector('[data-markdown]')?.textContent
-    if (markdown === undefined) return super.parseSlice(html, options)
+    if (markdown === undefined) {
+      // As the core does, but it would leave out a line break at the end.
+      return super.parseSlice(html, { preserveWhitespace: true, context: options?.context })
+    }
     return toSlice(this.schema, readText(markdown).content!)
   }
 }
