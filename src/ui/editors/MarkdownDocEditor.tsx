@@ -24,6 +24,7 @@ import { withLineEndsOf } from './lineEnds.ts'
 import type { TextEditorHandle } from './MarkdownRichEditor.tsx'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
 import { pastedMarkdown } from './pasting/pastedHtml.ts'
+import { continueRows } from './pasting/pastedRows.ts'
 import { SkillMdFileText } from './SkillMdFileText.tsx'
 import { SourceText } from './SourceText.tsx'
 import { useMarkdownDocumentActions } from './useMarkdownDocumentActions.ts'
@@ -220,10 +221,12 @@ function typeText(
 
 /** Headings, lists and links of another program stay what they are; in code, only words count. */
 function pasteFormatted(event: ClipboardEvent<HTMLTextAreaElement>) {
-  const { value, selectionStart } = event.currentTarget
+  const { value, selectionStart, selectionEnd } = event.currentTarget
   const markdown = pastedMarkdown(event.clipboardData)
-  if (markdown === null || hasOpenFence(value.slice(0, selectionStart))) return
-  if (insertAtCaret(markdown)) event.preventDefault()
+  const above = value.slice(0, selectionStart)
+  if (markdown === null || hasOpenFence(above)) return
+  if (insertAtCaret(continueRows(markdown, above, value.slice(selectionEnd))))
+    event.preventDefault()
 }
 
 /** As HTML: of plain text, the browser inserts each line by itself, which takes seconds for some hundred. */

@@ -363,11 +363,44 @@ async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key, { delay: 30 })
 }
 
-test('a line that is moved by cutting and pasting stays one', async (t) => {
-  const page = await open(t, 'a\nb\nc')
-  await press(page, 'ArrowUp', 'ArrowUp', 'Home', 'Shift+ArrowDown', 'Control+x')
-  await press(page, 'ArrowDown', 'Home', 'Control+v')
-  assert.equal(await storedText(page), 'b\na\nc')
+for (const [what, text, stored] of [
+  ['a line', 'a\nb\nc', 'b\na\nc'],
+  [
+    'a row of a table',
+    '| a |\n| --- |\n| 1 |\n| 2 |\n| 3 |',
+    '| a |\n| --- |\n| 2 |\n| 1 |\n| 3 |',
+  ],
+] as const) {
+  test(`${what} that is moved by cutting and pasting stays one`, async (t) => {
+    const page = await open(t, text)
+    await press(page, 'ArrowUp', 'ArrowUp', 'Home', 'Shift+ArrowDown', 'Control+x')
+    await press(page, 'ArrowDown', 'Home', 'Control+v')
+    assert.equal(await storedText(page), stored)
+  })
+}
+
+test('rows that are pasted into a table go on with it', async (t) => {
+  const rows = '<table><tr><td>2</td><td><b>x</b></td></tr><tr><td>3</td><td>y</td></tr></table>'
+  const table = '| n | m |\n| --- | --- |\n| 1 | w |\n| 4 | z |'
+  const longer = table.replace('| 4', '| 2 | **x** |\n| 3 | y |\n| 4')
+  for (const [where, ...keys] of [
+    ['behind a row', 'ArrowUp', 'End'],
+    ['before a row', 'Home'],
+    ['in a new line', 'ArrowUp', 'End', 'Enter'],
+  ]) {
+    const page = await open(t, table)
+    await press(page, ...keys)
+    await paste(page, rows, '')
+    assert.equal(await storedText(page), longer, where)
+  }
+  const page = await open(t, `Offer\n\n${table}`, 'document')
+  const area = page.getByRole('textbox', { name: 'Markdown' })
+  await area.focus()
+  await area.evaluate((element: HTMLTextAreaElement) => {
+    element.selectionStart = element.selectionEnd = element.value.indexOf('\n| 4')
+  })
+  await paste(page, rows, '')
+  assert.equal(await area.inputValue(), `Offer\n\n${longer}`)
 })
 
 test('lists, tables and quotes run in the direction of their own words', async (t) => {

@@ -23,6 +23,7 @@ import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
 import { lastCopiedText } from '../../markdown/lastCopy.ts'
 import { copiedHere, htmlToMarkdown, isSourceText, parsed } from './pastedHtml.ts'
+import { rowsInTable } from './pastedRows.ts'
 
 export const Pasting = Extension.create({
   name: 'pasting',
@@ -127,8 +128,14 @@ function isInCode({ parent, parentOffset }: ResolvedPos): boolean {
 
 const BLOCK = /^ {0,3}(?:```|~~~|\||>|#{1,6} )/
 
-/** Code, a table, a quote or a heading doesn't become a part of the text that it is pasted into. */
-function keepBlocksApart({ content, openStart, openEnd }: Slice, { $from, $to }: Selection): Slice {
+/**
+ * Code, a table, a quote or a heading doesn't become a part of the text that it is pasted into; but rows
+ * go on with the table that stands there.
+ */
+function keepBlocksApart(slice: Slice, { $from, $to }: Selection): Slice {
+  const { content, openStart, openEnd } = slice
+  const rows = content.childCount === 1 && continueTable(content.firstChild!, $from, $to)
+  if (rows) return new Slice(Fragment.from(rows), 1, 1)
   const isBlock = (node: Node | null) =>
     node?.type.name === 'paragraph' &&
     BLOCK.test(node.textContent) &&
@@ -140,4 +147,20 @@ function keepBlocksApart({ content, openStart, openEnd }: Slice, { $from, $to }:
     isInText && isBlock(content.firstChild) ? 0 : openStart,
     isBeforeText && isBlock(content.lastChild) ? 0 : openEnd,
   )
+}
+
+function continueTable(pasted: Node, $from: ResolvedPos, $to: ResolvedPos): Node | null {
+  const linesOf = (node: Node) => node.textBetween(0, node.content.size, undefined, '\n')
+  const above = linesOf($from.parent.cut(0, $from.parentOffset))
+  const below = linesOf($to.parent.cut($to.parentOffset))
+  const rows = pasted.isTextblock && rowsInTable(linesOf(pasted), above, below)
+  if (!rows) return null
+  const lineBreak = pasted.type.schema.nodes.hardBreak.create()
+  const nodes = [
+    ...(rows.isBehindRow ? [lineBreak] : []),
+    ...pasted.cut(0, rows.border.start).children,
+    ...pasted.cut(rows.border.end).children,
+    ...(rows.isBeforeRow ? [lineBreak] : []),
+  ]
+  return pasted.copy(Fragment.from(nodes))
 }
