@@ -230,3 +230,32 @@ test('once nothing misses a variable any more, the lists show everything again',
   await backEnd.request('mcp', 'POST', '/variables', { name: 'x', value: '1' })
   await quiz.waitFor()
 })
+
+test('of two variables with one name, each says whose texts use the other', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare({ request }) {
+      const { body } = await request<{ id: string }>('renderer', 'POST', '/libraries', {
+        name: 'Sales',
+      })
+      for (const [libraryId, name] of [
+        [body.id, 'Wifi password'],
+        ['local', 'wifi password'],
+        ['local', 'city'],
+      ]) {
+        await request('renderer', 'POST', `/variables?libraryId=${libraryId}`, { name, value: 'x' })
+      }
+    },
+  })
+  const note = page.getByText(/^Texts in/)
+  await button(page, 'Variables').click()
+  for (const [name, text] of [
+    ['{{wifi password}}', 'Texts in Sales use another {{Wifi password}}.'],
+    ['{{Wifi password}}', 'Texts in Personal use another {{wifi password}}.'],
+  ]) {
+    await button(page, name).click()
+    await page.getByText(text).waitFor()
+    assert.equal(await note.innerText(), text)
+  }
+  await button(page, '{{city}}').click()
+  await note.waitFor({ state: 'detached' })
+})

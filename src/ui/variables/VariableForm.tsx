@@ -1,6 +1,7 @@
 import { Check, X } from 'lucide-react'
 import type { Variable } from '../../shared/items.ts'
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
+import { readsTheSame } from '../../shared/text/readingKey.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
@@ -77,6 +78,12 @@ export function VariableForm({ variable, start, onClose, onCreated }: VariableFo
   const whyNot = readOnlyReason(variable?.libraryId ?? newPlace.place.libraryId)
   const canSave = hasEdits && canBeSaved(draft) && whyNot === ''
 
+  // Each library's texts use its own.
+  const namesakes = variables.filter(
+    ({ name, libraryId }) =>
+      variable && libraryId !== variable.libraryId && readsTheSame(name, variable.name),
+  )
+
   function saveVariable() {
     if (!canSave) {
       // The first field is the name.
@@ -105,6 +112,15 @@ export function VariableForm({ variable, start, onClose, onCreated }: VariableFo
           <p className="-mt-2 px-4 pb-2 text-caption wrap-anywhere text-text-3">
             In {libraryName(variable.libraryId)}
           </p>
+        )}
+        {namesakes.length > 0 && (
+          <Message kind="info" className="mx-4 mb-3">
+            {namesakes.map(({ id, name, libraryId }) => (
+              <p key={id}>
+                Texts in {libraryName(libraryId)} use another <code>{`{{${name}}}`}</code>.
+              </p>
+            ))}
+          </Message>
         )}
         <FieldError className="px-4 pb-1.5">{problem || whyNot}</FieldError>
         {variable?.unreadable && (
