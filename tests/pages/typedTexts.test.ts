@@ -308,6 +308,46 @@ test('a text meets what others have made of its item meanwhile', async (t) => {
   await field(page, 'Text').getByText('Dear Bob').waitFor()
 })
 
+test('values that are being filled in come back to their own item, where values are remembered', async (t) => {
+  const app = await openMortalApp(t, async ({ request }) => {
+    await request('renderer', 'POST', '/variables', { name: 'notes', runtime: true, value: '' })
+    const text = { description: '', tags: [], staticText: 'Sum up: {{notes}}' }
+    const skill = { ...text, kind: 'skill', skill: { name: 'report' }, description: 'Reports' }
+    await request('renderer', 'POST', '/prompts', { ...text, name: 'Visit', saveMode: 'static' })
+    await request('renderer', 'POST', '/prompts', { ...skill, name: 'Report', saveMode: 'static' })
+  })
+  const fillIn = async (screen: string, name: string, copy: string, notes: string) => {
+    await button(app.page(), screen).click()
+    const item = app.page().getByRole(screen === 'Prompts' ? 'button' : 'option', { name })
+    await item.first().click()
+    await button(app.page(), copy).first().click()
+    await field(app.page(), 'notes').fill(notes)
+  }
+  for (const [screen, name, copy, notes] of [
+    ['Chat & Browse', 'Visit', 'Copy', 'Ann is well.'],
+    ['Chat & Browse', 'Report', 'Copy SKILL.md', 'Bob is ill.'],
+    ['Prompts', 'Visit', 'Copy to Clipboard', 'Eve is in.'],
+  ] as const) {
+    await fillIn(screen, name, copy, notes)
+    await app.untilKept(notes)
+    const page = await app.killAndStart()
+    await offered(page, `${name}: “Fill in your values”`)
+    await bringBack(page).click()
+    await field(page, 'notes').waitFor()
+    assert.equal(await field(page, 'notes').inputValue(), notes)
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+    await app.untilKept()
+  }
+
+  await fillIn('Chat & Browse', 'Visit', 'Copy', 'Ida is out.')
+  await app.untilKept('Ida is out.')
+  const page = await app.killAndStart(({ request }) =>
+    request('renderer', 'PATCH', '/settings', { rememberRuntimeValues: false }),
+  )
+  await app.untilKept()
+  assert.equal(await bringBack(page).count(), 0)
+})
+
 test('a locked application reads nothing of it before it is unlocked', async (t) => {
   const app = await openMortalApp(t, addTone)
   await editTone(app.page(), 'Be kind.')

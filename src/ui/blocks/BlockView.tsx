@@ -26,8 +26,9 @@ interface BlockViewProps {
 export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const hasVariables = useFeature('variables')
   const { resolved, preview, problem } = useBlockText(block)
-  const { copy, copied, ...copying } = useRuntimeCopy(valuesOwner('block', block))
-  const copyBlock = () => copy(() => readFinished({ kind: 'block', id: block.id }))
+  const read = () => readFinished({ kind: 'block', id: block.id })
+  const { copy, copied, ...copying } = useRuntimeCopy(valuesOwner('block', block), read)
+  const copyBlock = () => copy(read)
   useScreenHandle({ cancelEdit: onClose, copyCurrent: copyBlock })
 
   return (

@@ -62,7 +62,7 @@ export function useLeaveGuard(
     if (!open) return
     return () => {
       const text = unsavedText(form)
-      if (text) dropText(text)
+      if (text && !text.isForOneCopy) dropText(text)
     }
   }, [form, open])
   const isUnsaved = open && hasEdits

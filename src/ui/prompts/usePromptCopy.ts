@@ -10,7 +10,8 @@ export function usePromptCopy(
   { resolved, read }: ReturnType<typeof useResolvedPrompt>,
   choice: BlockChoice,
 ) {
-  const { copy, ...copying } = useRuntimeCopy(valuesOwner('prompt', prompt), prompt.maxCharCount)
+  const owner = valuesOwner('prompt', prompt)
+  const { copy, ...copying } = useRuntimeCopy(owner, read, prompt.maxCharCount)
   return {
     ...copying,
     /** Also while the text is still being read; one that can't be read leaves nothing to copy. */

@@ -20,6 +20,7 @@ import type { ScreenTarget } from '../foundation/state/screens.ts'
 import { keepTexts } from '../foundation/state/typedTexts.ts'
 import type { DroppedText } from '../foundation/state/unsavedForms.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
 
 /** Brings back what was typed in a form that was closed without saving. */
 export function DroppedTextOffer() {
@@ -27,6 +28,12 @@ export function DroppedTextOffer() {
   const { screen, guardCurrentScreen, goToScreen } = useNavigation()
   useEffect(() => leaveDroppedTexts(screen), [screen])
   useEffect(keepTexts, [])
+  const { rememberRuntimeValues } = useSettings().settings
+  useEffect(() => {
+    if (rememberRuntimeValues) return
+    const kept = dropped.filter(({ isForOneCopy, isKept }) => isForOneCopy && isKept)
+    if (kept.length > 0) forgetDroppedTexts(kept)
+  }, [dropped, rememberRuntimeValues])
 
   function open({ screen, request }: ScreenTarget, begin: () => void) {
     guardCurrentScreen(() => {

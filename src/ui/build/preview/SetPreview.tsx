@@ -24,10 +24,10 @@ export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPrevi
   const key = `values of set ${useId()}`
   useForgottenText(key)
   const owner = { key, opener: key, what: `“${VALUES_TITLE}”` }
-  const { copy, copied, problem: copyProblem, runtimeDialog } = useRuntimeCopy(owner)
   const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
   // A prompt may have changed since it was shown, and the set before somebody comes back to its values.
   const read = useLatestCallback(async () => composeSet(entries, await readStepsAgain(steps)))
+  const { copy, copied, problem: copyProblem, runtimeDialog } = useRuntimeCopy(owner, read)
 
   return (
     <>

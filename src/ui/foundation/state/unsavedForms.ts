@@ -47,6 +47,11 @@ export interface DroppedText {
   opener?: string
   /** It outlasts the program. */
   isKept?: boolean
+  /**
+   * Values for a single copy: what asks for them offers them itself when they are closed, and they are
+   * only kept where the person has such values remembered.
+   */
+  isForOneCopy?: true
   /** The screen where somebody closed it; none where the program ended under it. */
   closedIn?: ScreenId
 }

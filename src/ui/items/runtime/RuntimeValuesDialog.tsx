@@ -12,7 +12,7 @@ import { useReturningValues, VALUES_TITLE, type ValuesOwner } from './useReturni
 interface RuntimeValuesDialogProps
   extends Omit<
     ComponentProps<typeof RuntimeValuesForm>,
-    'returned' | 'held' | 'formKey' | 'onDiscard'
+    'returned' | 'held' | 'keptFor' | 'formKey' | 'onDiscard'
   > {
   open: boolean
   /** What to do once the values are there, such as "copy". */

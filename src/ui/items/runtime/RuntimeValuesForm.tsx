@@ -4,6 +4,7 @@ import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/vari
 import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { CharLimitWarning } from '../text/TextStats.tsx'
@@ -25,7 +26,7 @@ import {
   withTypedValues,
 } from './runtimeFields.ts'
 import { useRememberedValues } from './useRememberedValues.ts'
-import type { HeldValues } from './useReturningValues.ts'
+import type { HeldValues, ValuesOwner } from './useReturningValues.ts'
 import { useSeenBoxes } from './useSeenBoxes.ts'
 
 export interface RuntimeFormResult {
@@ -62,6 +63,8 @@ interface RuntimeValuesFormProps {
   /** What the person had typed when they closed it. */
   returned: RuntimeFields | null
   held: HeldValues
+  /** Whose they are after the next start, and what that needs to ask for them once more. */
+  keptFor: { owner: ValuesOwner; again: unknown }
   /** That under which it comes back. */
   formKey: string
 }
@@ -78,6 +81,7 @@ export function RuntimeValuesForm({
   onDiscard,
   returned,
   held,
+  keptFor: { owner, again },
   formKey,
 }: RuntimeValuesFormProps) {
   const [fields, setFields] = useState(() => {
@@ -95,10 +99,15 @@ export function RuntimeValuesForm({
     setFields((held) => startWith(held, values)),
   )
   const { run, running, problem } = useRequest()
+  const { settings } = useSettings()
   // Cancel drops what was typed; whatever else would take it away asks first.
   const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, {
     close: onDiscard,
     key: formKey,
+    text:
+      settings.rememberRuntimeValues && owner.target
+        ? { ...owner, held: { fields, again }, isForOneCopy: true }
+        : null,
   })
   const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])

@@ -46,6 +46,8 @@ export function useReturningValues(
   again: unknown,
   onCancel: () => void,
   held: HeldValues,
+  /** Where they come back after the next start. */
+  keptFor = { owner, again },
 ) {
   const [before] = useState(held.current)
   const returned = useReturnedText<TypedValues<unknown>>(owner.key)?.fields ?? before
@@ -53,5 +55,5 @@ export function useReturningValues(
     dropValues(owner, held.current, again)
     onCancel()
   }
-  return { returned, held, formKey: owner.key, onCancel: cancel, onDiscard: onCancel }
+  return { returned, held, keptFor, formKey: owner.key, onCancel: cancel, onDiscard: onCancel }
 }

@@ -20,8 +20,15 @@ interface PendingRuntimeCopy extends ResolvedText {
   settle: (copied: boolean) => void
 }
 
-/** Copies texts of one owner, once the person has filled in what they ask for. */
-export function useRuntimeCopy(owner: ValuesOwner, charLimit: number | null = null) {
+/**
+ * Copies texts of one owner, once the person has filled in what they ask for. `readAll` gives the whole,
+ * for values that come back after the next start.
+ */
+export function useRuntimeCopy(
+  owner: ValuesOwner,
+  readAll: ReadText,
+  charLimit: number | null = null,
+) {
   const [pending, setPending] = useState<PendingRuntimeCopy | null>(null)
   const { shown, round } = useLastShown(pending)
   const { copied, showCopied } = useCopied()
@@ -36,7 +43,10 @@ export function useRuntimeCopy(owner: ValuesOwner, charLimit: number | null = nu
     })
   }
   // Whoever had chosen some blocks gets the same ones, also once the prompt was closed.
-  useOpener<TypedValues<ReadText>>(owner.key, ({ again }) => void copy(again).then(keepOffering))
+  useOpener<TypedValues<ReadText | undefined>>(
+    owner.key,
+    ({ again = readAll }) => void copy(again).then(keepOffering),
+  )
 
   /** False when the person doesn't fill it in. */
   async function copyResolved(resolved: ResolvedText, read: ReadText) {

@@ -41,6 +41,10 @@ interface ValuesRequest {
 /** Whatever offers these actions on the screen takes typed values back; where nothing does, the Skill is opened. */
 const OPENER = 'values of a Skill'
 
+export function skillValuesOwner(skill: { id: string; name: string }): ValuesOwner {
+  return { ...valuesOwner('prompt', skill), opener: OPENER }
+}
+
 export interface SkillActions {
   /** One of them is running. */
   busy: boolean
@@ -62,7 +66,7 @@ export function useSkillActions(): SkillActions {
   const { prompts } = useAppData()
   const ownerOf = (id: string): ValuesOwner => {
     const name = prompts.find((prompt) => prompt.id === id)?.name ?? 'Skill'
-    return { ...valuesOwner('prompt', { id, name }), opener: OPENER }
+    return skillValuesOwner({ id, name })
   }
 
   const showMessage = (title: string, messages: readonly string[], confirmLabel: string | null) =>
