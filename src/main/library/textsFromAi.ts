@@ -100,8 +100,8 @@ function variableToSave(save: Begun<VariablePatch>, stored: Variable | null = nu
   const others = once(editorTexts)
   return {
     ...save,
-    ...(value !== undefined && { value: said(value, given, others) }),
-    ...(choices && { choices: choices.map((choice) => said(choice, given, others)) }),
+    ...(value !== undefined && { value: plain(value, given, others) }),
+    ...(choices && { choices: choices.map((choice) => plain(choice, given, others)) }),
   }
 }
 
@@ -116,11 +116,14 @@ function answersToFill(answers: RuntimeAnswers) {
   return { ...answers, values: Object.fromEntries(toFill) }
 }
 
-/** A comment or an expected output. */
+/** A comment or an expected output has no backslash that a chat wouldn't show, unless it had some before. */
 function remarkToSave(save: Begun<Pick<NotePatch, 'content'>>, stored: Note | null = null) {
   const { content, began } = save
   if (content === undefined) return save
-  return { ...save, content: said(content, [began?.content, stored?.content]) }
+  const given = texts([began?.content, stored?.content])
+  const meansThem = given.some((own) => own.includes('\\'))
+  const said = meansThem ? content : writtenText(textFromAi(content, []))
+  return { ...save, content: plain(said, given) }
 }
 
 function skillToSave(
@@ -156,12 +159,6 @@ function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
 /** Those of the library, and of the earlier texts of the item: an AI may bring one back. */
 function wordsToCopy(readEarlier: () => readonly unknown[]) {
   return wordsOfOthers(() => [...libraryTexts(), ...texts(readEarlier())])
-}
-
-/** What is shown letter by letter has no backslash that a chat wouldn't show, unless it had some before. */
-function said(text: string, given: readonly unknown[], readOthers = editorTexts): string {
-  const meansThem = texts(given).some((own) => own.includes('\\'))
-  return plain(meansThem ? text : writtenText(textFromAi(text, [])), given, readOthers)
 }
 
 /** `given`: what the AI was given in the place of this text. */
