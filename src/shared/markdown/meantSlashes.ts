@@ -8,9 +8,9 @@ import { withWordsForVariables } from './verbatim.ts'
 export const FORMULA =
   /(?<![\w\\])\\\((?![A-Za-z ]{3,}\\\))(?:(?!\\\().)+?\\\)|\\\[\s+(?=[^\s\\]|\\\w)(?:(?!\n\s*\n|\\\[)[^`])+?\\\]|\$\$(?:(?!\n\s*\n)[^$`])+\$\$|(?<![\\$\w])\$(?![\s{])[^$\n]*\\[a-z,;{%][^$\n]*\$/g
 
-/** "C:\_new" and "\\server\_new" have no escaped signs, nor has a shrug. */
+/** "C:\_new", "\\server\_new" and "C:\My files\_new" have no escaped signs, nor has a shrug. */
 export const PATH =
-  /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)])*/gi
+  /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)]| (?=[^\s\\"<>|*?`:,;]+\\(?:\*\.)?[\w.]))*/gi
 
 /** \d+\.\d*, ^\*, /\.(js|ts)$/, .*\.pdf, and all of a line such as: echo "$a" > \*.ts, \textbf{5 \%} */
 const CODE =

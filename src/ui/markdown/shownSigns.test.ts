@@ -16,7 +16,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'If a<b and b>c, take c. Write <b> before it, and <!-- for a note.',
     '<foo>_<bar>_<baz>.deb',
     '<form>Your name <input></form>',
-    'Save it in \\\\server\\files\\_new or C:\\files\\*.txt ¯\\_(ツ)_/¯',
+    'Save it in \\\\server\\files\\_new or C:\\My files\\*.txt ¯\\_(ツ)_/¯',
     'Files: src/*.ts and src/*.js, "*.md" and "*.txt", text/*, */*',
     'Photos: @_anna_ and @_tom_, ^_^ and ^_^',
     'Call __init__ first.',
