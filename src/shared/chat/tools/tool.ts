@@ -53,7 +53,7 @@ export type CardFacts = {
   to: string
   /** The library that the call speaks of: 'library "Design"'. */
   library: string
-  /** ' in library "Design"'; empty for the person's own, but for what is new beside a library of others. */
+  /** ' in library "Design"'; empty where the person's own goes without saying. */
   place: string
   list(path: string): Promise<Readonly<Record<string, unknown>>[]>
   /** Which other prompts are made of any of these blocks and prompts; null for none. */
