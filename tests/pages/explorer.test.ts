@@ -246,8 +246,13 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   const [theirs] = await ask<Block[]>(`/blocks?libraryId=${sales}`)
   assert.ok(theirs?.folderId, 'the team finds it where it was')
 
-  await page.getByRole('checkbox', { name: 'Letter' }).click()
-  await page.getByRole('button', { name: 'Move', exact: true }).first().click()
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  const letterRow = page.getByRole('row', { name: 'Letter' })
+  await letterRow.click()
+  const comments = page.getByRole('button', { name: /^Comments/ })
+  await comments.getByText('1').waitFor()
+  await letterRow.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move' }).click()
   await dialog.getByLabel('Library').click()
   await page.getByRole('option', { name: 'Sales' }).click()
   await dialog.getByText('{{recipient}}').waitFor()
@@ -260,6 +265,8 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
     true,
   )
   assert.deepEqual(await ask(`/prompts/${letter!.id}/notes`), [])
+  // The comment isn't shown any more: deleted there, it would be gone at home.
+  await comments.getByText('1').waitFor({ state: 'detached' })
 
   // What can't go there is said before anything else is asked.
   await page.getByRole('checkbox', { name: 'Step' }).click()

@@ -36,7 +36,7 @@ export function NotesPanel({ entityType, item }: NotesPanelProps) {
     answer: notes,
     problem,
     reload,
-  } = useAnswer(() => api.notes(id), [entityType, id], 'Could not load comments.')
+  } = useAnswer(() => api.notes(id), [entityType, id, libraryId], 'Could not load comments.')
   useLibraryRefreshed(reload)
 
   async function save(note: Note | null, fields: NoteInput) {

@@ -29,7 +29,7 @@ function SavedOutputs({ entityType, item }: ExpectedOutputSectionProps) {
   const api = apiClient[`${entityType}s`]
   const { answer, problem, reload } = useAnswer(
     () => api.expectedOutputs(id),
-    [entityType, id],
+    [entityType, id, libraryId],
     'Could not load expected output.',
   )
   useLibraryRefreshed(reload)
