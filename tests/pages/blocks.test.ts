@@ -495,6 +495,16 @@ test('the first items show before all have been read; what needs them all waits'
   reading.end('answer')
   await shown.getByText('Apple!').waitFor({ state: 'detached' })
   assert.deepEqual(await names(), ['Zebra'])
+  // The next search takes its place, begun within the field or elsewhere.
+  for (const [query, found] of [
+    ['ém', 'émigré'],
+    ['ban', 'banana'],
+  ]) {
+    await page.keyboard.press('Control+f')
+    await page.keyboard.type(query)
+    await shown.getByText(`${found}!`).waitFor()
+    await page.getByRole('heading', { name: 'Blocks', level: 1 }).click()
+  }
 })
 
 test('who deletes a block reads which archived prompts use it', async (t) => {

@@ -68,6 +68,8 @@ export function useShortcuts() {
     const format = FORMATS[id]
     if (format) return sendToEditor(event, MARKDOWN_FORMAT_ATTRIBUTE, MARKDOWN_FORMAT_EVENT, format)
     if (id === 'aiAssist') return sendToEditor(event, ASSIST_ATTRIBUTE, ASSIST_EVENT)
+    // Within the search, too, and above what it has found.
+    if (id === 'focusSearch' && event.target === searchField()) return act(id, event)
     if (id === 'save') closeOffers()
     if ((id === 'save' && saveAround()) || belongsToLayer(event)) return keepFromBrowser(event)
     if (!shortcutDef(id).allowWhileEditing && isEditableTarget(event.target)) return
@@ -98,6 +100,7 @@ export function useShortcuts() {
     } else if (id === 'focusSearch') {
       event.preventDefault()
       searchField()?.focus()
+      searchField()?.select() // what is typed now replaces the last search
     }
   }
 
@@ -165,7 +168,7 @@ function focusedText(): HTMLElement | null {
 }
 
 /** Not that of a screen which has only stayed mounted. */
-function searchField(): HTMLElement | null {
+function searchField(): HTMLInputElement | null {
   return document.querySelector(`#${FOCUS_SEARCH_INPUT_ID}:not([inert] *)`)
 }
 
