@@ -476,8 +476,13 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByRole('option', { name: 'Article', selected: true }).waitFor()
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByLabel('topic').fill('*bikes*')
-  // Neither "Cancel" nor another choice takes what was typed away for good, nor does the pane that is closed.
+  // Neither "Cancel" nor another choice takes what was typed away for good, nor does the pane that is closed
+  // or lists no such prompts.
   await panel.getByRole('button', { name: 'Cancel' }).click()
+  await panel.getByRole('button', { name: 'Filter list' }).click()
+  await page.getByRole('checkbox', { name: 'Static Prompts' }).click()
+  await page.keyboard.press('Escape')
+  await panel.getByRole('option', { name: 'Article' }).waitFor({ state: 'detached' })
   await button(page, 'Prompts pane').click()
   await button(page, 'Bring it back').click()
   assert.equal(await panel.getByLabel('topic').inputValue(), '*bikes*')

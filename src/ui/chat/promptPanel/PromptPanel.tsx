@@ -45,7 +45,11 @@ function LoadedPanel({ action }: PromptPanelProps) {
   const [returns, setReturns] = useState(0)
   useOpener<TypedValues<PendingRun>>(VALUES_OPENER, ({ again }) => {
     const entry = entries.find(({ key }) => key === again.entry.key)
-    if (!entry || isOut(entry)) return keepOffering()
+    if (!entry) return keepOffering()
+    if (isOut(entry)) {
+      choices.changeScope(null)
+      choices.changeFilter(null)
+    }
     resumeRun(again)
     setSelectedKey(entry.key)
     setReturns(returns + 1)
