@@ -47,13 +47,17 @@ export function clearRuntimeValueHistory(name: string | null) {
   else db.prepare('DELETE FROM runtime_variable_history WHERE name = ?').run(name)
 }
 
-/** An answer that was picked from a list goes with its entry: it would come back as the last one. */
+/**
+ * An answer that was picked from a list goes with its entry: it would come back as the last one. If it
+ * is the last one, all go: the one before it was meant for another text.
+ */
 export function forgetGoneChoices({ name, choices }: Variable, now: Variable) {
   const gone = choices.filter((choice) => !now.choices.includes(choice))
   if (gone.length === 0) return
-  for (const { id, value } of storedValues(name)) {
-    if (value !== UNREADABLE && gone.includes(value)) forgetValue(id)
-  }
+  const answers = storedValues(name)
+  const outdated = answers.filter(({ value }) => value !== UNREADABLE && gone.includes(value))
+  const forgotten = outdated[0] === answers[0] ? answers : outdated
+  for (const { id } of forgotten) forgetValue(id)
 }
 
 function storedValues(name: string): { id: number; value: string | Unreadable }[] {

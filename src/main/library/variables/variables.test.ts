@@ -36,19 +36,25 @@ test('a name is unique in its library, as a reader sees it', (t) => {
   )
 })
 
-test('an answer goes with its entry of the list', (t) => {
+test('an answer goes with its entry of the list, and no older one becomes the last', (t) => {
   openTestLibrary(t)
-  const list = { value: '', runtime: true, hasChoices: true }
+  const choices = ['1 Old Road', '2 High Street']
   const { id } = createVariable({
-    ...list,
     name: 'court',
-    choices: ['1 Old Road', '2 High Street'],
+    value: '',
+    runtime: true,
+    hasChoices: true,
+    choices,
   })
-  for (const value of ['2 High Street', 'typed', '1 Old Road']) {
+  for (const value of ['2 High Street', '1 Old Road', 'typed']) {
     rememberRuntimeValues([{ name: 'court', value }])
   }
   updateVariable(id, { choices: ['9 New Road', '2 High Street'] })
   assert.deepEqual(getRuntimeValueHistory('court'), ['typed', '2 High Street'])
+
+  rememberRuntimeValues([{ name: 'court', value: '9 New Road' }])
+  updateVariable(id, { choices: ['9 Newer Road', '2 High Street'] })
+  assert.deepEqual(getRuntimeValueHistory('court'), [])
 })
 
 const asked = { runtime: true, hasChoices: true, hasDefault: true }

@@ -71,7 +71,8 @@ test('the typed label of a choice stands for its value, unless two have the same
 
 test('remembered values are offered where they are allowed and not in sight already', () => {
   const closed = { ...name, choices: ['b'], choicesOnly: true }
-  assert.deepEqual(usableRememberedValues(closed, ['a', 'b']), ['b'])
+  assert.deepEqual(usableRememberedValues(closed, ['b', 'a']), ['b'])
+  assert.deepEqual(usableRememberedValues(closed, ['a', 'b']), [], 'the last one is no choice')
   assert.deepEqual(usableRememberedValues({ ...closed, choicesOnly: false }, ['a', 'b']), [
     'a',
     'b',

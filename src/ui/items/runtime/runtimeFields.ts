@@ -169,12 +169,16 @@ export function runtimeHistoryEntries(
     .map(({ name }) => ({ name, value: runtimeFieldValue(fields, name) }))
 }
 
-/** A closed list of choices takes no other value, not even one that it had before. */
+/**
+ * A closed list of choices takes no other value, not even one that it had before. Nor does an older
+ * one take the place of the last: it was meant for another text.
+ */
 export function usableRememberedValues(
   { choices, choicesOnly }: RuntimeVariable,
   remembered: readonly string[],
 ): string[] {
-  return remembered.filter((value) => !choices || !choicesOnly || choices.includes(value))
+  const isUsable = (value: string) => !choices || !choicesOnly || choices.includes(value)
+  return remembered.slice(0, 1).every(isUsable) ? remembered.filter(isUsable) : []
 }
 
 /** The remembered values that are worth a button. */
