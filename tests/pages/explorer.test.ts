@@ -199,7 +199,9 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
         (await request<{ id: string }>('renderer', 'POST', path, body)).body.id
       sales = await add('/libraries', { name: 'Sales' })
       await add('/variables', { name: 'recipient', value: '', runtime: true })
-      const text = { saveMode: 'static', staticText: 'Dear {{recipient}}' }
+      await add('/variables', { name: 'sender', value: 'Ann' })
+      await add(`/variables?libraryId=${sales}`, { name: 'sender', value: 'Bob' })
+      const text = { saveMode: 'static', staticText: 'Dear {{recipient}}, {{sender}}' }
       const letter = await add('/prompts', { ...text, name: 'Letter', description: '', tags: [] })
       await add(`/prompts/${letter}/notes`, { content: 'Only mine' })
       const step = await add('/prompts', { ...text, name: 'Step', description: '', tags: [] })
@@ -256,6 +258,7 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   await dialog.getByLabel('Library').click()
   await page.getByRole('option', { name: 'Sales' }).click()
   await dialog.getByText('{{recipient}}').waitFor()
+  await dialog.getByText('In Sales, {{sender}} is “Bob” instead.').waitFor()
   await dialog.getByRole('checkbox', { name: 'Take 1 comment along' }).click()
   await dialog.getByRole('button', { name: 'Move' }).click()
   await dialog.waitFor({ state: 'detached' })

@@ -4,6 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { EntityType } from '../../shared/items.ts'
 import type { MovePlan } from '../../shared/schemas/itemChanges.ts'
 import { readingKey } from '../../shared/text/readingKey.ts'
+import { buildVariableMap, createVariableLookup } from '../../shared/text/variables.ts'
 import { namesOfBlockText, namesOfPromptText } from '../../shared/text/variableUsage.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -37,7 +38,7 @@ export function planMove(items: readonly MovedItem[], targetId: string): MovePla
     refusal: item && others.length === 0 ? refusalOfMove(item.entityType, item.id, targetId) : null,
     comments: remarksIn('notes'),
     outputs: remarksIn('expected_outputs'),
-    variables: missingVariables(items, { promptIds, blockIds }, targetId),
+    ...comparedVariables(items, { promptIds, blockIds }, targetId),
   }
 }
 
@@ -60,14 +61,14 @@ function countOf(db: DatabaseSync, table: string, kind: EntityType, ids: readonl
   return Number(row?.remarks)
 }
 
-/** Those that fill the texts now, and have no namesake in the other library. */
-function missingVariables(
+/** Those that fill the texts now, beside what the other library has of these names. */
+function comparedVariables(
   [item]: readonly MovedItem[],
   { promptIds, blockIds }: { promptIds: string[]; blockIds: string[] },
   targetId: string,
-): MovePlan['variables'] {
+): Pick<MovePlan, 'variables' | 'otherValues'> {
   const sourceId = item ? libraryOfItem(item.entityType, item.id) : null
-  if (sourceId === null) return []
+  if (sourceId === null) return { variables: [], otherValues: [] }
   const { blocks, prompts } = usageInputOf(blockIds, promptIds)
   const names = [
     ...blocks.flatMap(namesOfBlockText),
@@ -77,13 +78,23 @@ function missingVariables(
     ]),
   ]
   const needed = getVariablesNamed(names, sourceId)
-  const present = new Set(
-    getVariablesNamed(
-      needed.map(({ name }) => name),
-      targetId,
-    ).map(({ name }) => readingKey(name)),
-  )
-  return needed
-    .filter(({ name }) => !present.has(readingKey(name)))
-    .map(({ id, name }) => ({ id, name }))
+  const neededNames = needed.map(({ name }) => name)
+  const there = getVariablesNamed(neededNames, targetId)
+  const present = new Set(there.map(({ name }) => readingKey(name)))
+  const [inText, elsewhere] = [needed, there].map((variables) => {
+    const find = createVariableLookup(buildVariableMap(variables))
+    return (name: string) => {
+      const variable = find(name)
+      return variable && (variable.runtime ? null : variable.value)
+    }
+  })
+  return {
+    variables: needed
+      .filter(({ name }) => !present.has(readingKey(name)))
+      .map(({ id, name }) => ({ id, name })),
+    otherValues: [...new Set(neededNames)].flatMap((name) => {
+      const [before, value] = [inText(name), elsewhere(name)]
+      return before === undefined || value === undefined || value === before ? [] : { name, value }
+    }),
+  }
 }

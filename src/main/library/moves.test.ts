@@ -18,6 +18,7 @@ import { createPrompt, deletePrompt, getPromptFiles, updatePrompt } from './prom
 import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { createPromptFromCode, updatePromptFromCode } from './prompts/saveFromCode.ts'
 import { restoreDeletedItem } from './recentlyDeleted.ts'
+import { createVariable } from './variables/variables.ts'
 
 const base = { description: '', tags: [] }
 const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })
@@ -237,6 +238,34 @@ test('what refuses a move, in this order', (t) => {
   // Nor does a prompt of the person's own take a block out of there.
   const take = () => movePrompt(withLarge, blue, null, { includeBlocks: true })
   assert.throws(take, { code: 'LIBRARY_READ_ONLY' })
+})
+
+test('before a move, what its variables say in the other library is told where that changes the text', (t) => {
+  const [red] = openLibraries(t)
+  const add = (name: string, value: string, there: string, runtime = [false, false]) => {
+    createVariable({ name, value, runtime: runtime[0]! })
+    createVariable({ name, value: there, runtime: runtime[1]! }, red)
+  }
+  add('date', 'the {{day}}th', 'the {{day}}th')
+  add('day', '12', '13')
+  add('place', 'Rome', 'Rome')
+  add('fee', '5', '', [false, true])
+  add('side', '', 'left', [true, false])
+  add('guest', 'Ann', 'Bob', [true, true])
+  add('unused', '1', '2')
+  createVariable({ name: 'city', value: 'Rome' })
+  const content = '{{Date}} {{place}} {{fee}} {{side}} {{guest}} {{city}}'
+  const id = newBlock('Mail', 'local', { content })
+  const { variables, otherValues } = planMove([{ entityType: 'block', id }], red)
+  assert.deepEqual(
+    variables.map(({ name }) => name),
+    ['city'],
+  )
+  assert.deepEqual(otherValues, [
+    { name: 'fee', value: null },
+    { name: 'side', value: 'left' },
+    { name: 'day', value: '13' },
+  ])
 })
 
 test('a prompt of a team gets no block of another library, in whatever way', (t) => {

@@ -57,6 +57,8 @@ export type MovePlan = {
   outputs: number
   /** They fill the texts now, and the other library has none of these names. */
   variables: { id: string; name: string }[]
+  /** What others of these names say there, so that the texts change; null: they ask each time. */
+  otherValues: { name: string; value: string | null }[]
 }
 
 /** Why an item of the archive wasn't deleted. */

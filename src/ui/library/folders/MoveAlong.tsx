@@ -2,6 +2,7 @@ import type { MovePlan } from '../../../shared/schemas/itemChanges.ts'
 import { counted } from '../../../shared/text/counted.ts'
 import { listWords } from '../../../shared/text/listWords.ts'
 import { CheckField } from '../../foundation/controls/CheckField.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
 
 /** What the person lets go along into another library. */
 export interface Along {
@@ -57,6 +58,18 @@ export function MoveAlong({
           checked={along.variables}
           onChange={(checked) => onChange({ ...along, variables: checked })}
         />
+      )}
+      {plan.otherValues.length > 0 && (
+        <Message kind="warning" className="max-h-48 shrink-0 overflow-y-auto">
+          {plan.otherValues.map(({ name, value }) => (
+            <p key={name} className="line-clamp-2">
+              In {libraryName}, {`{{${name}}}`}{' '}
+              {value === null
+                ? 'asks for its value each time.'
+                : `is ${value.trim() ? `“${value}”` : 'empty'} instead.`}
+            </p>
+          ))}
+        </Message>
       )}
     </>
   )
