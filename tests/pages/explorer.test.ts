@@ -211,6 +211,7 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
       const folderId = await add(`/folders?libraryId=${sales}`, { name: 'Team', parentId: null })
       const block = { type: 'Role', name: 'Theirs', content: '', tags: [], folderId }
       await add(`/blocks?libraryId=${sales}`, block)
+      await add('/blocks', { ...block, name: 'Tone', folderId: null })
     },
   })
   const ask = async <Answer>(path: string) =>
@@ -273,11 +274,17 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
 
   // What can't go there is said before anything else is asked.
   await page.getByRole('checkbox', { name: 'Step' }).click()
+  await page.getByRole('checkbox', { name: 'Tone' }).click()
   await page.getByRole('button', { name: 'Move', exact: true }).first().click()
   await dialog.getByLabel('Library').click()
   await page.getByRole('option', { name: 'Sales' }).click()
   await dialog.getByRole('alert').getByText('"Step" is a step of prompt sets: ').waitFor()
   assert.ok(await dialog.getByRole('button', { name: 'Move' }).isDisabled())
+  await dialog.getByRole('button', { name: 'Leave out 1 of 2' }).click()
+  await dialog.getByRole('button', { name: 'Move' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const moved = await ask<Block[]>(`/blocks?libraryId=${sales}`)
+  assert.ok(moved.some(({ name }) => name === 'Tone'))
 })
 
 async function fillLibrary(backEnd: BackEnd) {

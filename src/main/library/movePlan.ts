@@ -6,6 +6,7 @@ import type { MovePlan } from '../../shared/schemas/itemChanges.ts'
 import { readingKey } from '../../shared/text/readingKey.ts'
 import { buildVariableMap, createVariableLookup } from '../../shared/text/variables.ts'
 import { namesOfBlockText, namesOfPromptText } from '../../shared/text/variableUsage.ts'
+import { inSlicesOf } from '../pace.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
@@ -16,10 +17,13 @@ import { crossLibraryBlocks } from './prompts/crossLibrary.ts'
 import { usageInputOf } from './variables/usageInput.ts'
 import { getVariablesNamed } from './variables/variables.ts'
 
+/** Other requests are answered after so long, however many items there are. */
+const SLICE_MS = 10
+
 type MovedItem = { entityType: EntityType; id: string }
 
 /** The items lie in one library. */
-export function planMove(items: readonly MovedItem[], targetId: string): MovePlan {
+export async function planMove(items: readonly MovedItem[], targetId: string): Promise<MovePlan> {
   const db = getDb()
   const idsOf = (kind: EntityType) =>
     items.filter(({ entityType }) => entityType === kind).map(({ id }) => id)
@@ -33,9 +37,19 @@ export function planMove(items: readonly MovedItem[], targetId: string): MovePla
   ]
   const remarksIn = (table: string) =>
     countOf(db, table, 'prompt', promptIds) + countOf(db, table, 'block', blockIds)
-  const [item, ...others] = items
+  const together = new Set(promptIds)
+  const refused: (MovedItem & { message: string })[] = []
+  const letOthersIn = inSlicesOf(SLICE_MS)
+  for (const item of items) {
+    await letOthersIn()
+    const message = refusalOfMove(item, targetId, together)
+    if (message !== null) refused.push({ ...item, message })
+  }
+  // A block that prompts take along is refused with them, and their way out is the one to tell.
+  const first = refused.find(({ entityType }) => entityType === 'prompt') ?? refused[0]
   return {
-    refusal: item && others.length === 0 ? refusalOfMove(item.entityType, item.id, targetId) : null,
+    refusal: first?.message ?? null,
+    refusedIds: refused.map(({ id }) => id),
     comments: remarksIn('notes'),
     outputs: remarksIn('expected_outputs'),
     ...comparedVariables(items, { promptIds, blockIds }, targetId),

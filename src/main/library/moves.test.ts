@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import type { EntityType } from '../../shared/items.ts'
 import type { PromptInput } from '../../shared/schemas/prompts.ts'
 import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
@@ -169,7 +170,7 @@ test('blocks that a text was built from once have nothing to do with it any more
   assert.ok(moveBlock(block, 'local'), 'nothing holds it')
 })
 
-test('what refuses a move, in this order', (t) => {
+test('what refuses a move, in this order', async (t) => {
   const [red, blue] = openLibraries(t)
   const inBlue = createFolder({ name: 'Work', parentId: null }, blue).id
   const used = newBlock('Used', red)
@@ -193,10 +194,10 @@ test('what refuses a move, in this order', (t) => {
   updateLibrary(blue, { settings: { attachmentMaxBytes: 10 } })
 
   assert.match(
-    String(planMove([{ entityType: 'block', id: used }], blue).refusal),
+    String((await planMove([{ entityType: 'block', id: used }], blue)).refusal),
     /^"Used" is used/,
   )
-  assert.equal(planMove([{ entityType: 'prompt', id: withLarge }], red).refusal, null)
+  assert.equal((await planMove([{ entityType: 'prompt', id: withLarge }], red)).refusal, null)
 
   for (const [what, move, expected] of [
     ['embedded', () => moveBlock(ownId, 'gone'), 'EMBEDDED_BLOCK'],
@@ -240,7 +241,28 @@ test('what refuses a move, in this order', (t) => {
   assert.throws(take, { code: 'LIBRARY_READ_ONLY' })
 })
 
-test('before a move, what its variables say in the other library is told where that changes the text', (t) => {
+test('of several items, those that can’t go are told before anything moves', async (t) => {
+  const [red, blue] = openLibraries(t)
+  const [shared, own] = [newBlock('Times', red), newBlock('Own', red)]
+  const prompts = [newPrompt('Mail', [shared, own], red), newPrompt('Menu', [own], red)]
+  const others = newPrompt('Others', [shared], red)
+  const ref = (entityType: EntityType) => (id: string) => ({ entityType, id })
+  const chosen = [...[shared, own].map(ref('block')), ...prompts.map(ref('prompt'))]
+  const plan = await planMove(chosen, blue)
+  assert.deepEqual(plan.refusedIds, [shared, prompts[0]])
+  assert.match(String(plan.refusal), /^"Times" is also used by .*"Others".*"Convert to embedded/)
+  // The rest is judged anew: these share a block with what stays.
+  const rest = chosen.filter(({ id }) => !plan.refusedIds.includes(id))
+  assert.deepEqual((await planMove(rest, blue)).refusedIds, [own, prompts[1]])
+  assert.equal((await planMove([...chosen, ref('prompt')(others)], blue)).refusal, null)
+  assert.deepEqual(
+    (await planMove(chosen, 'local')).refusedIds,
+    [shared],
+    'a personal prompt may use it',
+  )
+})
+
+test('before a move, what its variables say in the other library is told where that changes the text', async (t) => {
   const [red] = openLibraries(t)
   const add = (name: string, value: string, there: string, runtime = [false, false]) => {
     createVariable({ name, value, runtime: runtime[0]! })
@@ -256,7 +278,7 @@ test('before a move, what its variables say in the other library is told where t
   createVariable({ name: 'city', value: 'Rome' })
   const content = '{{Date}} {{place}} {{fee}} {{side}} {{guest}} {{city}}'
   const id = newBlock('Mail', 'local', { content })
-  const { variables, otherValues } = planMove([{ entityType: 'block', id }], red)
+  const { variables, otherValues } = await planMove([{ entityType: 'block', id }], red)
   assert.deepEqual(
     variables.map(({ name }) => name),
     ['city'],
@@ -292,7 +314,7 @@ test('a prompt of a team gets no block of another library, in whatever way', (t)
   }
 })
 
-test('what is linked stays in one library', (t) => {
+test('what is linked stays in one library', async (t) => {
   const [red] = openLibraries(t)
   const text: Omit<PromptInput, 'name'> = { ...base, saveMode: 'static' }
   const documentId = createPrompt({ ...text, name: 'Guide', format: 'markdown' }).id
@@ -316,12 +338,12 @@ test('what is linked stays in one library', (t) => {
     [setId, 'PROMPT_SET_LINK', /^"Set" uses a prompt in its library: "Step"\./],
   ] as const) {
     assert.throws(() => movePrompt(id, red), { code, message })
-    const { refusal } = planMove([{ entityType: 'prompt', id }], red)
+    const { refusal } = await planMove([{ entityType: 'prompt', id }], red)
     assert.ok(refusal?.match(message), 'said before the move')
     assert.match(String(refusal), /move them together\.$/)
   }
   const together = [setId, step.id].map((id) => ({ entityType: 'prompt' as const, id }))
-  assert.equal(planMove(together, red).refusal, null)
+  assert.equal((await planMove(together, red)).refusal, null)
   const plain = createPrompt({
     ...text,
     name: 'Plain',

@@ -110,33 +110,47 @@ export function movePrompt(
   })
 }
 
-/** Why an item can't go to another library by itself, if it can't: a person is told before they are asked anything. */
-export function refusalOfMove(entityType: EntityType, id: string, targetId: string): string | null {
+/**
+ * Why an item can't go to another library, if it can't: a person is told before they are asked anything.
+ * `together`: the prompts that move, itself among them.
+ */
+export function refusalOfMove(
+  { entityType, id }: { entityType: EntityType; id: string },
+  targetId: string,
+  together: ReadonlySet<string>,
+): string | null {
   const db = getDb()
   const libraryId = libraryOfItem(entityType, id)
   if (libraryId === null || libraryId === targetId) return null
   try {
     if (entityType === 'block') {
       const block = getBlock(id, libraryId)
-      if (block) assertPromptsKeepBlock(db, block, targetId)
+      if (block) assertPromptsKeepBlock(db, block, targetId, together)
       return null
     }
     const prompt = findStoredPrompt(db, id, libraryId)
     if (!prompt) return null
-    const alone = new Set([id])
-    assertLinksStay(db, prompt, alone)
+    assertLinksStay(db, prompt, together)
     for (const block of crossLibraryBlocks(db, targetId, usedRefs(prompt))) {
-      assertPromptsKeepBlock(db, block, targetId, alone)
+      assertPromptsKeepBlock(db, block, targetId, together)
     }
     return null
   } catch (error) {
     if (!(error instanceof AppError)) throw error
-    const isLinked = error.code === 'PROMPT_SET_LINK' || error.code === 'SKILL_FILE_LINK'
-    return isLinked
-      ? `${error.message} Or select all of them, and move them together.`
-      : error.message
+    const wayOut = entityType === 'prompt' && WAYS_OUT.get(error.code)
+    return wayOut ? `${error.message} ${wayOut}` : error.message
   }
 }
+
+const MOVE_TOGETHER = 'Or select all of them, and move them together.'
+const WAYS_OUT = new Map<string | undefined, string>([
+  ['PROMPT_SET_LINK', MOVE_TOGETHER],
+  ['SKILL_FILE_LINK', MOVE_TOGETHER],
+  [
+    'CROSS_LIBRARY_REF',
+    'Or open each prompt that you move in Build, and choose "Convert to embedded block" on the card.',
+  ],
+])
 
 /** The checks that every move begins with, in the order in which their refusals are told. */
 function openTarget(

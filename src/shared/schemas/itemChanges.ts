@@ -51,8 +51,9 @@ export const MovePlanInputSchema = z.strictObject({ items: chosenItems, libraryI
 
 /** What goes along with items into another library, with the blocks that follow them. */
 export type MovePlan = {
-  /** Why a single item can't go there. Of several, those that can do, and the others are named then. */
+  /** Why not all of them can go there. */
   refusal: string | null
+  refusedIds: string[]
   comments: number
   outputs: number
   /** They fill the texts now, and the other library has none of these names. */

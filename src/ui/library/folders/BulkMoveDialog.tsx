@@ -21,11 +21,13 @@ export function BulkMoveDialog({ bulk }: { bulk: BulkFolderActions }) {
       open={bulk.folderAction !== null}
       {...describeAction(action)}
       mode={action.mode}
+      count={action.entries.length}
       movedFolders={action.folders}
       currentLibraryIds={libraryIds}
       libraries={targets()}
       blocksThatMustMove={bulk.blocksThatMustMove}
       planMove={bulk.planMove}
+      onLeaveOut={bulk.leaveOut}
       onMove={bulk.handleFolderAction}
       onClose={bulk.closeFolderAction}
     />

@@ -53,6 +53,7 @@ interface MoveItemFieldsProps {
   mode: 'move' | 'copy'
   /** A name in quotes, or how many items. */
   itemName: string
+  count?: number
   /** Where it lies now. */
   currentFolderId: string | null
   /** Those that it is, or that are in it. With all in them they are no place for a move. */
@@ -65,6 +66,7 @@ interface MoveItemFieldsProps {
   blocksThatMustMove?: (libraryId: string) => Block[]
   /** Tells what else goes along into a library. */
   planMove?: (libraryId: string) => Promise<MovePlan>
+  onLeaveOut?: (ids: readonly string[]) => void
   onMove: (folderId: string | null, libraryId: string, along?: GoingAlong) => Promise<void>
   onClose: () => void
 }
@@ -72,12 +74,14 @@ interface MoveItemFieldsProps {
 function MoveItemFields({
   mode,
   itemName,
+  count = 1,
   currentFolderId,
   movedFolders = [],
   currentLibraryIds,
   libraries = [],
   blocksThatMustMove,
   planMove,
+  onLeaveOut,
   onMove,
   onClose,
 }: MoveItemFieldsProps) {
@@ -106,7 +110,7 @@ function MoveItemFields({
   const [along, setAlong] = useState<Along>({ remarks: true, variables: true })
   const { answer: plan, problem: planProblem } = useAnswer(
     async () => (leavesLibrary && planMove ? planMove(libraryId) : null),
-    [libraryId],
+    [libraryId, itemName],
     'Couldn’t find out what goes along. Close this and try again.',
   )
 
@@ -134,6 +138,7 @@ function MoveItemFields({
       <BlocksGoAlong
         blocks={blocks}
         itemName={itemName}
+        count={count}
         libraryName={libraryName}
         running={running}
         problem={problem}
@@ -194,6 +199,11 @@ function MoveItemFields({
         <FieldError>{problem || planProblem || plan?.refusal}</FieldError>
       </div>
       <DialogFooter>
+        {plan && plan.refusedIds.length > 0 && plan.refusedIds.length < count && (
+          <Button variant="outline" onClick={() => onLeaveOut?.(plan.refusedIds)}>
+            Leave out {plan.refusedIds.length} of {count}
+          </Button>
+        )}
         <Button
           busy={running}
           disabled={leavesLibrary && !!planMove && (!plan || plan.refusal !== null)}
@@ -209,6 +219,7 @@ function MoveItemFields({
 interface BlocksGoAlongProps {
   blocks: readonly Block[]
   itemName: string
+  count: number
   libraryName: string
   running: boolean
   problem: string
@@ -219,6 +230,7 @@ interface BlocksGoAlongProps {
 function BlocksGoAlong({
   blocks,
   itemName,
+  count,
   libraryName,
   running,
   problem,
@@ -255,7 +267,7 @@ function BlocksGoAlong({
           Back
         </Button>
         <Button busy={running} onClick={onMove}>
-          Move {blocks.length + 1} items
+          Move {blocks.length + count} items
         </Button>
       </DialogFooter>
     </>

@@ -116,6 +116,12 @@ export function useBulkFolderActions(scopeKey: string) {
     openFolderAction: (mode: FolderAction['mode'], entries: readonly ArtifactEntry[]) =>
       ask({ mode, entries, folders: [] }),
     closeFolderAction: () => setFolderAction(null),
+    leaveOut: (ids: readonly string[]) =>
+      folderAction &&
+      setFolderAction({
+        ...folderAction,
+        entries: folderAction.entries.filter(({ id }) => !ids.includes(id)),
+      }),
     handleFolderAction,
     planMove: (libraryId: string) =>
       apiClient.items.planMove((folderAction?.entries ?? []).map(entryRef), libraryId),
