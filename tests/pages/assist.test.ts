@@ -98,6 +98,32 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
   await card.getByText('Somebody else changed the text after you asked').waitFor()
 })
 
+test('what is typed for AI assist never lands in the text, whatever it begins with', async (t) => {
+  const { page, server } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('Edit block').click()
+  const text = page.getByRole('textbox', { name: 'Text' })
+  const written = await text.innerText()
+  await text.click()
+  await page.keyboard.press('Control+Shift+a')
+  await page.getByText("Don't show this again").click()
+  await button('Send').click()
+  await button('Discard').and(page.locator(':enabled')).click()
+
+  await button('AI assist').click()
+  await reaches(page, 'Run')
+  // As a French keyboard has it.
+  await button('Run').dispatchEvent('keydown', { key: 'é', code: 'Digit2' })
+  await page.keyboard.type('cris')
+  const wish = page.getByRole('textbox', { name: 'What should change?' })
+  assert.equal(await wish.inputValue(), 'cris')
+  await button('Run').focus()
+  server.play('Shorter.')
+  await page.keyboard.type('2 Sätze weniger')
+  await button('Accept').waitFor()
+  assert.equal(await text.innerText(), written)
+})
+
 test('where a long text comes back short, both lengths are told', async (t) => {
   const { page, server } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })

@@ -102,12 +102,17 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
     // In the menu of models, keys look for a name.
     const isElsewhere = !currentTarget.contains(target as Node)
     if (isTyping || isElsewhere || event.ctrlKey || event.metaKey || event.altKey) return
-    // On French and Arabic keyboards, among others, that key alone writes something else.
-    const digit = /^[1-3]$/.exec(event.key)?.[0] ?? /^Digit([1-3])$/.exec(event.code)?.[1]
+    // On French and Arabic keyboards, among others, that key alone writes something else. A letter
+    // begins a word.
+    const place = /\p{L}/u.test(event.key) ? '' : event.code
+    const digit = /^[1-3]$/.exec(event.key)?.[0] ?? /^Digit([1-3])$/.exec(place)?.[1]
     const suggestion = digit && !event.shiftKey && suggestions[Number(digit) - 1]
     if (suggestion) {
       event.preventDefault()
       run(suggestion.instruction)
+      // Whoever meant to write "2 sentences less" is still typing: none of that belongs in the text.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      getSelection()?.removeAllRanges()
     } else if (target === runButton.current && /^\S$/u.test(event.key)) {
       // Whoever writes at once means the field, and the next space would press the button.
       field.current?.focus()
