@@ -52,6 +52,11 @@ for (const [what, markdown, html] of [
     '**这是*重点*内容**，**注意：**内容',
     '<p><strong>这是<em>重点</em>内容</strong>，<strong>注意：</strong>内容</p>',
   ],
+  [
+    'bold and italic words that end with a sign right before a tag',
+    '**Rules:**<rules>*(new)*</rules>',
+    '<p><strong>Rules:</strong>&lt;rules&gt;<em>(new)</em>&lt;/rules&gt;</p>',
+  ],
   ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],
@@ -106,6 +111,17 @@ test('a row of a table loses nothing, whatever bars stand in it', () => {
       ([, cell]) => cell,
     ),
     ['x|y', '', 'x|y', '{{c|d}}', 'Say yes', 'no|maybe, in a word'],
+  )
+})
+
+test('bold and italic words stay so beside a line break in a table’s cell', () => {
+  const html = blockHtml('a|b\n-|-\n**Monday:**<br>*(gym)*<br/>_“Run”_<br>x|**a<br>b**')
+  assert.deepEqual(
+    Array.from(html.matchAll(/<td>(.*)<\/td>/g), ([, cell]) => cell.replaceAll('&quot;', '"')),
+    [
+      '<strong>Monday:</strong><br><em>(gym)</em><br><em>“Run”</em><br>x',
+      '<strong>a<br>b</strong>',
+    ],
   )
 })
 

@@ -4,6 +4,10 @@
 import type { MarkdownIt as Parser } from 'markdown-it'
 import type { TokenizerObject, Tokens } from 'marked'
 import { type Emphasis, emphasisParser, findEmphasis } from '../../shared/markdown/findEmphasis.ts'
+import { seal } from '../../shared/markdown/sealedText.ts'
+
+/** Sealed, they read like letters, and right before one no bold text ends with punctuation. */
+const TAG_OR_LINE_BREAK = new RegExp(`(?<=\\*)${seal('<')}|${seal('\n')}`, 'g')
 
 /** `changes` are rules for the signs that begin and end it. */
 export function emphasisFinder(...changes: ((parser: Parser) => void)[]) {
@@ -15,7 +19,7 @@ export function emphasisFinder(...changes: ((parser: Parser) => void)[]) {
     if (!/^[*_]/.test(source)) return undefined
     const known = found.get(this.lexer) ?? new Map<string, Map<number, Emphasis>>()
     found.set(this.lexer, known)
-    const all = known.get(masked) ?? findEmphasis(parser, masked)
+    const all = known.get(masked) ?? findEmphasis(parser, masked.replace(TAG_OR_LINE_BREAK, '<<<<'))
     known.set(masked, all)
 
     const start = masked.length - source.length
