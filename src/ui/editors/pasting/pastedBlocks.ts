@@ -1,5 +1,6 @@
 // The paragraphs, lists, tables and code of pasted HTML, each as markdown.
 
+import { taskBox as boxSign } from '../../../shared/markdown/writtenText.ts'
 import { addInline, type InlineText, inlineMarkdown, SKIPPED } from './pastedInline.ts'
 import { isDrawn } from './wordProcessors.ts'
 
@@ -100,7 +101,8 @@ function hasRoom(element: HTMLElement, side: 'marginTop' | 'marginBottom'): bool
 function onOneLine(blocks: readonly Block[], lineBreak = ' '): string {
   // In a table's cell, "- 500 mg" would be less than nothing. Where no list begins, "12. May" is safe.
   const text = joinBlocks(blocks)
-    .replace(/^ *- /gm, '• ')
+    .replace(/(?<=^ *(?:-|\d+\.) )\[([ x])\] /gm, (_, tick) => boxSign(tick === 'x'))
+    .replace(/^ *- ([☐☑])?/gm, (_, box) => box ?? '• ')
     .replace(/^(\d*)\\(?=[.)]|[+*-] )/gm, '$1')
   return text
     .trim()

@@ -194,6 +194,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '| No. | Drugs | Dose |\n| --- | --- | --- |\n| 1. | • Metformin<br>• Aspirin | 1 g<br>2 g |\n|  | a\\|b |  |',
   ],
   [
+    'a table with boxes to tick in its cells',
+    '<table border=1><tr><td>Bring</td><td><ul><li><input type=checkbox> Hat</li><li><input type=checkbox checked> Towel</li><li>Water</li></ul></td><td><ol><li><input type=checkbox> Sign</li></ol></td></tr></table>',
+    '| Bring | ☐ Hat<br>☑ Towel<br>• Water | 1. ☐ Sign |\n| --- | --- | --- |',
+  ],
+  [
     'a clause, without what a colleague has noted beside it',
     `<p>We are <a>liable</a><span class=MsoCommentReference><a href="#_msocom_1">[M1]</a>&nbsp;</span> for it.</p><div style='mso-element:comment-list'><hr><div style='mso-element:comment'><p class=MsoCommentText><span class=MsoCommentReference><a href="#_msoanchor_1">[M1]</a></span>Don’t tell them yet.</p></div></div>`,
     'We are liable for it.',
