@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Variable } from '../items.ts'
+import { createSkillFiller } from '../skills/fillSkill.ts'
+import { fillTemplate } from '../text/variables.ts'
 import { plainText } from './plainText.ts'
 import { resolveMarkdown } from './resolveMarkdown.ts'
+import { seal } from './sealedText.ts'
 
 const variables = new Map([
   ['files', 'C:\\temp\\*.log and __init__.py of {{who_is_it}}'],
@@ -37,7 +41,7 @@ for (const [stored, written, copied = written] of [
   [
     '**Rules: {{rules}}**\n\na|b\n-|-\n{{rules}}|*c*\n\n{{rules}}',
     '**Rules: Be *kind*\n\n- and brief**\n\na|b\n-|-\nBe *kind*\n\n- and brief|*c*\n\nBe *kind*\n\n- and brief',
-    'Rules: Be kind\n\n- and brief\n\na|b\n-|-\nBe *kind*\n\n- and brief|*c*\n\nBe kind\n\n- and brief',
+    'Rules: Be kind\n\n- and brief\n\na|b\n-|-\nBe *kind*<br><br>- and brief|*c*\n\nBe kind\n\n- and brief',
   ],
 ]) {
   test(`a value is no stored text: ${stored}`, () => {
@@ -46,3 +50,17 @@ for (const [stored, written, copied = written] of [
     assert.equal(plainText(preview!.text), copied)
   })
 }
+
+test('a value in a table’s row stays in its cell, whichever way the text goes out', () => {
+  const lunch = 'Soup\nRice | peas'
+  const text = '| Day | Lunch | |\n| - | - | - |\n| Monday | {{lunch}} | x |\n\n{{lunch}}'
+  const expected = `| Day | Lunch | |\n| - | - | - |\n| Monday | Soup<br>Rice \\| peas | x |\n\n${lunch}`
+  const answers = { values: { lunch } }
+  for (const variable of [lunch, { name: 'lunch', value: '', runtime: true } as Variable]) {
+    const variables = new Map([['lunch', variable]])
+    const { text: written, preview } = resolveMarkdown(text, variables, answers)
+    const copied = fillTemplate(preview!.template ?? [preview!.text], () => seal(lunch))
+    const skill = createSkillFiller(variables, answers).fill(text)
+    assert.deepEqual([written, plainText(copied), skill.text], [expected, expected, expected])
+  }
+})

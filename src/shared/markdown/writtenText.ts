@@ -6,7 +6,7 @@ import type { Token } from 'markdown-it'
 import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import { changeParagraphs } from './changeParagraphs.ts'
 import { endsBlock, quotedText } from './lineKinds.ts'
-import { unseal } from './sealedText.ts'
+import { seal, unseal } from './sealedText.ts'
 import { textGrammar } from './textGrammar.ts'
 import { renderedBlocks } from './verbatim.ts'
 
@@ -26,7 +26,7 @@ export function readEachBlock(markdown: string, keepsFormats: boolean): string {
 }
 
 function readBlock(markdown: string, keepsFormats: boolean): string {
-  const differs = keepsFormats ? /[\\&]/ : /[\\&*_[]/
+  const differs = keepsFormats ? /[\\&\uFDE0]/ : /[\\&*_[\uFDE0]/
   if (!differs.test(markdown)) return markdown
   return changeParagraphs(markdown, (paragraph, isEntry) =>
     differs.test(paragraph) ? readParagraph(paragraph, keepsFormats, isEntry) : paragraph,
@@ -52,9 +52,10 @@ export function taskBox(isTicked: boolean): string {
   return isTicked ? '☑ ' : '☐ '
 }
 
-/** In a table, a backslash keeps a bar from being a border. */
+/** In a table, a backslash keeps a bar from being a border, and a line break is a tag. */
 function readTable(rows: string): string {
-  return readInlines(rows, true, '|')
+  const written = readInlines(rows, true, '|')
+  return written.replaceAll(seal('\n'), '<br>').replaceAll(seal('|'), '\\|')
 }
 
 function readInlines(markdown: string, keepsFormats: boolean, escaped = ''): string {

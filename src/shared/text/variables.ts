@@ -30,7 +30,7 @@ export type RuntimeVariable = {
   choicesOnly?: boolean
 }
 
-type RuntimeSlot = { runtime: string }
+type RuntimeSlot = { runtime: string; inRow?: true }
 export type RuntimeTemplate = (string | RuntimeSlot)[]
 
 /** Answers by variable name, matched trimmed and as a reader does; only texts count. */
@@ -137,6 +137,14 @@ export function fillRuntimeValues(
   return { text, missing: missing.map(({ name }) => name) }
 }
 
+/** Of a table. A value that is alone in its row may be all of its cells. */
+const ROW = /^[ \t>]*\|(?:[^|\n]*\|){2,}[ \t]*$/gm
+
+/** A row ends with its line, and a cell with its bar. */
+function inCell(value: string): string {
+  return value.replace(/\r\n?|\n/g, '<br>').replace(/(?<!\\)\|/g, '\\|')
+}
+
 /** Writes a template out, each slot as `fillSlot` gives it. */
 export function fillTemplate(
   template: RuntimeTemplate,
@@ -149,7 +157,7 @@ export function fillTemplate(
       text += part
       continue
     }
-    const value = fillSlot(part.runtime)
+    const value = part.inRow ? inCell(fillSlot(part.runtime)) : fillSlot(part.runtime)
     inserted += value.length
     if (inserted > MAX_FILLED_LENGTH) throw new FilledTextTooLongError()
     text += value
@@ -297,13 +305,17 @@ function expandText(text: string, lookup: VariableLookup, fixed: Iterable<KnownV
     const template: RuntimeTemplate = []
     let written = 0
     let inserted = 0
+    const rows = source.matchAll(ROW)
+    let row = rows.next().value
     for (const token of source.matchAll(VARIABLE_TOKEN_RE)) {
       const variable = lookup(variableTokenName(token[1]))
       if (!variable) continue // The token stays as written.
       addPart(template, source.slice(written, token.index))
       written = token.index + token[0].length
+      while (row && row.index + row[0].length < token.index) row = rows.next().value
+      const inRow = row && row.index < token.index && { inRow: true as const }
       if (variable.runtime) {
-        addPart(template, { runtime: variable.name })
+        addPart(template, { runtime: variable.name, ...inRow })
         continue
       }
       // One without an expansion yet is still being expanded: this value leads back to it.
@@ -314,7 +326,8 @@ function expandText(text: string, lookup: VariableLookup, fixed: Iterable<KnownV
         if (inserted > MAX_FILLED_LENGTH || slots > MAX_FILLED_SLOTS) {
           throw new FilledTextTooLongError()
         }
-        addPart(template, part)
+        if (typeof part !== 'string') addPart(template, { ...part, ...inRow })
+        else addPart(template, inRow ? inCell(part) : part)
       }
     }
     addPart(template, source.slice(written))
