@@ -7,6 +7,7 @@ import { fenceMarker } from '../../../shared/markdown/fences.ts'
 import { PATH, FORMULA as WRITTEN_FORMULA } from '../../../shared/markdown/meantSlashes.ts'
 import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
+import { splitFrontMatter } from '../../markdown/frontMatter.ts'
 import { type Copy, lastCopiedText } from '../../markdown/lastCopy.ts'
 import { withEquations } from './formulas.ts'
 import { joinBlocks, readBlocks } from './pastedBlocks.ts'
@@ -75,9 +76,10 @@ function withoutSlashes(markdown: string, written: string): string {
   }, markdown)
 }
 
-/** In a document, lines right below each other would run on, but for those of code and tables. */
+/** In a document, lines right below each other would run on, but for those of code, tables and front matter. */
 function withLineEnds(markdown: string): string {
-  return changeParagraphs(markdown, (paragraph) => {
+  const { body } = splitFrontMatter(markdown)
+  const withEnds = changeParagraphs(body, (paragraph) => {
     if (!paragraph.includes('\n') || fenceMarker(paragraph.split('\n', 1)[0])) return paragraph
     const tables = renderedBlocks(paragraph).filter(({ table, end }) => table < end)
     return paragraph.replace(LINE_BREAK, (found, line: string, index: number) => {
@@ -85,10 +87,11 @@ function withLineEnds(markdown: string): string {
       return isRow ? found : `${line}  \n`
     })
   })
+  return markdown.slice(0, markdown.length - body.length) + withEnds
 }
 
 /** Between lines with text, also in a quote. */
-const LINE_BREAK = /^(?=.*[^\s>])(.*?) *\n(?=[ >]*[^\s>])/gm
+const LINE_BREAK = /^(?=.*[^\s>])(.*?) *\n(?=[ \t>]*[^\s>])/gm
 
 /** The text that was copied from a preview in this window, if that is what the HTML says. */
 export function copiedHere(markdown: string): Copy | null {

@@ -310,6 +310,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '<div style="white-space: break-spaces;">Hook\nStory</div>',
     'Hook↵Story',
   ],
+  [
+    'a file with front matter, sent in a message',
+    '<div style="white-space: pre-wrap;">---\nname: plan\nmodel: any\n---\n\nOne\ntwo</div>',
+    '---\nname: plan\nmodel: any\n---\n\nOne↵two',
+  ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'a code editor, whose text is taken as it is',
