@@ -102,8 +102,10 @@ export function removeIndents(html: HTMLElement): void {
     const [indent] = INDENT.exec(paragraph.textContent) ?? []
     return indent?.includes('\t') || (indent && paragraph.querySelector('[style*=mso-tab-count]'))
   })
-  const sentences = indented.filter(({ textContent }) => endsSentence(textContent))
-  if (sentences.length * 2 <= indented.length) return // code
+  const sentences = indented.filter(
+    ({ textContent }) => endsSentence(textContent) && !textContent.startsWith('\t\t'),
+  )
+  if (sentences.length * 2 <= indented.length) return // code, or an outline
   for (const paragraph of indented) {
     removeStart(paragraph, INDENT.exec(paragraph.textContent)![0].length)
   }

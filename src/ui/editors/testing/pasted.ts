@@ -266,6 +266,14 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'It was late.↵*He knows,* she thought.',
   ],
   [
+    'an outline with a tab for each level',
+    docs('Write a mail:') +
+      docs(`${TAB}Thank them.`) +
+      docs(`${TAB}${TAB}Name the guest.`) +
+      docs(`${TAB}${TAB}Be short.`),
+    'Write a mail:↵\tThank them.↵\t\tName the guest.↵\t\tBe short.',
+  ],
+  [
     'a song, whose chords stand above their words',
     docs('Sing along,') + docs('          <b>C</b>') + docs('all day long.') + docs('     (Hey!)'),
     'Sing along,↵          C↵all day long.↵     (Hey!)',
