@@ -127,6 +127,8 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   // Without a sign, a power or a footnote's number would make another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
   if (!isRaised || !/[^\s([+]/.test(before)) return null
+  const isCents = /[.,]/.test(before) && /^\s*\p{Sc}/u.test(`${element.nextSibling?.textContent}`)
+  if (isCents) return null
   if (/\d/.test(before) && isFractionTop(element)) return [' ', '']
   if (RAISED.test(text)) return ['^', '']
   return TERM.test(text) ? ['^{', '}'] : null
