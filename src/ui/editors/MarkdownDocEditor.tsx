@@ -23,7 +23,7 @@ import { FormatToolbar } from './FormatToolbar.tsx'
 import { withLineEndsOf } from './lineEnds.ts'
 import type { TextEditorHandle } from './MarkdownRichEditor.tsx'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
-import { pastedMarkdown } from './pasting/pastedHtml.ts'
+import { pastedMarkdown, withoutHeading } from './pasting/pastedHtml.ts'
 import { continueRows } from './pasting/pastedRows.ts'
 import { SkillMdFileText } from './SkillMdFileText.tsx'
 import { SourceText } from './SourceText.tsx'
@@ -224,9 +224,11 @@ function pasteFormatted(event: ClipboardEvent<HTMLTextAreaElement>) {
   const { value, selectionStart, selectionEnd } = event.currentTarget
   const markdown = pastedMarkdown(event.clipboardData)
   const above = value.slice(0, selectionStart)
+  const below = value.slice(selectionEnd)
   if (markdown === null || hasOpenFence(above)) return
-  if (insertAtCaret(continueRows(markdown, above, value.slice(selectionEnd))))
-    event.preventDefault()
+  const isInLine = /.$/.test(above) || /^./.test(below)
+  const pasted = isInLine ? withoutHeading(markdown) : markdown
+  if (insertAtCaret(continueRows(pasted, above, below))) event.preventDefault()
 }
 
 /** As HTML: of plain text, the browser inserts each line by itself, which takes seconds for some hundred. */

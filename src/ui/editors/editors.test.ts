@@ -379,6 +379,17 @@ for (const [what, text, stored] of [
   })
 }
 
+test('a word out of a page’s heading is pasted into a line as a word', async (t) => {
+  const page = await open(t, 'Dear ')
+  await paste(page, '<h1>Ann</h1>', 'Ann')
+  assert.equal(await storedText(page), 'Dear Ann')
+  const documentPage = await open(t, ' is here', 'document')
+  const area = documentPage.getByRole('textbox', { name: 'Markdown' })
+  await area.press('Control+Home')
+  await paste(documentPage, '<h1>Ann</h1>', 'Ann')
+  assert.equal(await area.inputValue(), 'Ann is here')
+})
+
 test('rows that are pasted into a table go on with it', async (t) => {
   const rows = '<table><tr><td>2</td><td><b>x</b></td></tr><tr><td>3</td><td>y</td></tr></table>'
   const table = '| n | m |\n| --- | --- |\n| 1 | w |\n| 4 | z |'

@@ -67,6 +67,11 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   return text === plain ? null : text
 }
 
+/** Browsers copy a whole heading's format with a single word of it: within a line, only the word counts. */
+export function withoutHeading(markdown: string): string {
+  return markdown.replace(/^#{1,6} (?=.*$)/, '')
+}
+
 /** In formulas and paths, documents show the block editor's backslashes, and so do other readers. */
 function withoutSlashes(markdown: string, written: string): string {
   const parts = [WRITTEN_FORMULA, PATH, /\w_\{/g].flatMap((kind) => written.match(kind) ?? [])

@@ -22,7 +22,7 @@ import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
 import { lastCopiedText } from '../../markdown/lastCopy.ts'
-import { copiedHere, htmlToMarkdown, isSourceText, parsed } from './pastedHtml.ts'
+import { copiedHere, htmlToMarkdown, isSourceText, parsed, withoutHeading } from './pastedHtml.ts'
 import { rowsInTable } from './pastedRows.ts'
 
 export const Pasting = Extension.create({
@@ -33,7 +33,7 @@ export const Pasting = Extension.create({
     return [
       new Plugin({
         props: {
-          transformPastedHTML: withMarkdown,
+          transformPastedHTML: (html, { state }) => withMarkdown(html, state.selection),
           clipboardParser: new PastedHtmlParser(schema),
           clipboardSerializer: createSerializer(schema),
           clipboardTextParser: (text, $context, isPlain) => readPlainText(text, $context, isPlain),
@@ -67,12 +67,14 @@ const FOREIGN = ':not(p, ul, ol, li, strong, em, br, [data-escaped])'
  * The HTML of other programs as markdown, before the editor's core takes out some of its spaces. Some
  * have an editor of the same make, but headings and links.
  */
-function withMarkdown(html: string): string {
+function withMarkdown(html: string, { $from, $to }: Selection): string {
   const body = parsed(html)
   if (body.querySelector('[data-pm-slice]') && !body.querySelector(FOREIGN)) return html
   const markdown = htmlToMarkdown(body)
   const copied = copiedHere(markdown)
-  return `<p data-markdown>${escapeHtml(copied ? asOneText(copied.text) : markdown)}</p>`
+  const text = copied ? asOneText(copied.text) : markdown
+  const isInLine = $from.nodeBefore?.isText || $to.nodeAfter?.isText
+  return `<p data-markdown>${escapeHtml(isInLine ? withoutHeading(text) : text)}</p>`
 }
 
 class PastedHtmlParser extends DOMParser {
