@@ -9,6 +9,7 @@ import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { splitFrontMatter } from '../../markdown/frontMatter.ts'
 import { type Copy, lastCopiedText } from '../../markdown/lastCopy.ts'
+import { readButtons } from './controls.ts'
 import { withEquations } from './formulas.ts'
 import { joinBlocks, readBlocks } from './pastedBlocks.ts'
 import {
@@ -56,7 +57,9 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const html = clipboard.getData('text/html')
   const plain = clipboard.getData('text/plain').replace(/\r\n?/g, '\n')
   if (isSourceText(html)) return null
-  const markdown = htmlToMarkdown(parsed(html))
+  const body = parsed(html)
+  readButtons(body)
+  const markdown = htmlToMarkdown(body)
   if (markdown === '') return null
   const copied = copiedHere(markdown)
   if (copied) return withLineEnds(copied.written)

@@ -323,6 +323,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '<div style="white-space: pre-wrap;">---\nname: plan\nmodel: any\n---\n\nOne\ntwo</div>',
     '---\nname: plan\nmodel: any\n---\n\nOne↵two',
   ],
+  [
+    'a page whose questions, names and commands are buttons',
+    '<h3><button>Can I?</button></h3><p>Ask <button>@Tom</button>.</p><div>bash <button>Copy</button><button><svg></svg></button></div><pre>a</pre>',
+    '### Can I?\n\nAsk @Tom.\n\nbash\n\n```\na\n```',
+  ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'a code editor, whose text is taken as it is',
