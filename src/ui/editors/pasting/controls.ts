@@ -1,7 +1,19 @@
-// Pages have names, statuses and questions as buttons.
+// Pages have names, statuses and questions as buttons, and what is done as ticked boxes.
 
-/** Puts their text in their place. Those that end the line above or below code are commands, such as "Copy". */
-export function readButtons(html: HTMLElement) {
+const BOX = '[type=checkbox]'
+/** Lists have signs of their own for it, and tables have some to select their rows. */
+const NOT_IN_TEXT = `li > *, li > :first-child > *, table:has(:is(thead, th) ${BOX}) *`
+
+/** Puts text in the place of each. */
+export function readControls(html: HTMLElement): void {
+  readButtons(html)
+  for (const box of html.querySelectorAll(`${BOX}:not(${NOT_IN_TEXT})`)) {
+    box.replaceWith(box.hasAttribute('checked') ? '☑ ' : '☐ ')
+  }
+}
+
+/** Those that end the line above or below code are commands, such as "Copy". */
+function readButtons(html: HTMLElement) {
   for (const button of [...html.querySelectorAll('button')].reverse()) {
     const words = button.textContent.trim()
     const besideCode = button.closest(':is(div, button):is(:has(+ pre), pre + *)')

@@ -21,11 +21,15 @@ export function joinBlocks(blocks: readonly Block[]): string {
   let text = ''
   let emptyLines = 0
   let hasRoom = false
+  let isBox = false
   for (const { markdown, above, below } of blocks) {
     hasRoom ||= above
     if (markdown) {
-      if (text) text += '\n'.repeat(1 + (hasRoom ? 1 : emptyLines))
+      const newLines = 1 + (hasRoom ? 1 : emptyLines)
+      // Some pages have a box and its words as two columns.
+      if (text) text += isBox && newLines === 1 ? ' ' : '\n'.repeat(newLines)
       text += markdown
+      isBox = /^[☐☑]$/.test(markdown)
       emptyLines = 0
       hasRoom = false
     } else {

@@ -9,7 +9,7 @@ import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { splitFrontMatter } from '../../markdown/frontMatter.ts'
 import { type Copy, lastCopiedText } from '../../markdown/lastCopy.ts'
-import { readButtons } from './controls.ts'
+import { readControls } from './controls.ts'
 import { withEquations } from './formulas.ts'
 import { joinBlocks, readBlocks } from './pastedBlocks.ts'
 import {
@@ -58,7 +58,7 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const plain = clipboard.getData('text/plain').replace(/\r\n?/g, '\n')
   if (isSourceText(html)) return null
   const body = parsed(html)
-  readButtons(body)
+  readControls(body)
   const markdown = htmlToMarkdown(body)
   if (markdown === '') return null
   const copied = copiedHere(markdown)
