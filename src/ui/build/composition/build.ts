@@ -212,7 +212,8 @@ export function isSet({
 
 /** Whether a new item holds anything, also what only undo would bring back. */
 export function isBegun({ composition: { past, future }, description }: Build): boolean {
-  return past.length + future.length > 0 || description !== ''
+  const hasHeld = [...past, ...future].some(({ entries, tags }) => entries.length + tags.length > 0)
+  return hasHeld || description !== ''
 }
 
 /** `categories`: those that the person has set up. */

@@ -8,6 +8,7 @@ import {
   buildOf,
   canSave,
   categoryOf,
+  isBegun,
   newBuild,
   titleToSave,
 } from './build.ts'
@@ -317,6 +318,12 @@ test('between prompt and set only the tags stay, between prompt and Skill all bu
   const asSet = after(started, does.switchAcrossPromptSet('set'))
   assert.deepEqual([cards(asSet), asSet.composition.state.tags], [[], ['a']])
   assert.equal(asSet.maxCharCount, null)
+})
+
+test('to look at the kinds begins nothing, while undo may bring back cards', () => {
+  const across = [does.switchAcrossPromptSet('set'), does.switchAcrossPromptSet('prompt')]
+  assert.equal(isBegun(after(newPrompt(), ...across)), false)
+  assert.equal(isBegun(after(newPrompt(), addTone, ...across)), true)
 })
 
 test('undo and redo lead across a switch to a prompt set, with what was written', () => {
