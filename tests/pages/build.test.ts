@@ -220,6 +220,31 @@ test('blocks are dragged to their places', async (t) => {
   assert.deepEqual(await cards(page), ['B', 'C', 'A'])
 })
 
+test('whoever clears a saved prompt for the next one can leave it as it is', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'A', 'B') })
+  await button(page, 'Build').click()
+  await offer(page, 'A').dblclick()
+  await field(page, 'Prompt name').fill('Erik')
+  await button(page, 'Apply').click()
+  await button(page, 'Update Prompt').waitFor()
+  await button(page, 'Clear').click()
+  await page.getByText('Saving will change “Erik”.').waitFor()
+  await button(page, 'Start a new one instead').click()
+  await reaches(page, 'Prompt name')
+  await page.keyboard.type('Doris')
+  await offer(page, 'B').dblclick()
+  await button(page, 'Save as Dynamic').click()
+  await page.getByRole('heading', { name: 'Doris', level: 2 }).waitFor()
+  const stored = (await storedPrompts(backEnd)).map(({ name, blockRefs }) => [
+    name,
+    blockRefs?.length,
+  ])
+  assert.deepEqual(stored.sort(), [
+    ['Doris', 1],
+    ['Erik', 1],
+  ])
+})
+
 test('what is typed while a prompt is saved is neither taken nor lost', async (t) => {
   const { page, backEnd } = await openApp(t, {
     prepare: (backEnd) => addPrompt(backEnd, 'Letter', 'First'),

@@ -11,6 +11,7 @@ import { FrontMatterCard } from '../items/skills/FrontMatterCard.tsx'
 import type { FrontMatterState } from '../items/skills/frontMatter.ts'
 import { BlockCards } from './canvas/BlockCards.tsx'
 import { CanvasDropzone } from './canvas/CanvasDropzone.tsx'
+import { NewInstead } from './canvas/NewInstead.tsx'
 import { CodeView } from './code/CodeView.tsx'
 import type { CanvasView } from './composition/build.ts'
 import { lastName } from './composition/canvasBlocks.ts'
@@ -110,7 +111,12 @@ export function CompositionPane({
             ref={canvas}
             isEmpty={composition.state.entries.length === 0}
             emptyMessage="Drag blocks here to build your prompt"
-            emptyAction={<FirstBlockButton onAddNewBlock={onAddNewBlock} />}
+            emptyAction={
+              <>
+                <FirstBlockButton onAddNewBlock={onAddNewBlock} />
+                <NewInstead build={build} change={change} />
+              </>
+            }
           >
             {areBlocksKnown || blocks.lookup.size > 0 ? (
               <BlockCards

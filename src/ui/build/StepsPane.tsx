@@ -1,6 +1,7 @@
 import type { Ref } from 'react'
 import { CanvasDropzone } from './canvas/CanvasDropzone.tsx'
 import { CanvasStepCard } from './canvas/CanvasStepCard.tsx'
+import { NewInstead } from './canvas/NewInstead.tsx'
 import type { Build, BuildChange } from './composition/build.ts'
 import type { Steps } from './steps/useSteps.ts'
 
@@ -23,6 +24,7 @@ export function StepsPane({ build, change, steps, canvas }: StepsPaneProps) {
         ref={canvas}
         isEmpty={entries.length === 0}
         emptyMessage="Drag prompts here to build your prompt set"
+        emptyAction={<NewInstead build={build} change={change} />}
       >
         {entries.map((entry, index) => {
           const step = entry.kind === 'step' && steps.get(entry.promptId)
