@@ -10,6 +10,7 @@ import {
   type UsageBlock,
   type UsagePrompt,
   type VariableUsageInput,
+  valuesHolding,
 } from './variableUsage.ts'
 
 function variable(
@@ -224,4 +225,19 @@ test('names are read without comments, but a document is taken as it is', () => 
     allowedTools: '{{c}}',
   }
   assert.deepEqual(skillVariableNames('{{a}}', fields), ['a', 'A', 'b', 'c'])
+})
+
+test('a variable may be needed through the values of others alone', () => {
+  const brand = variable('1', 'Brand', 'local', 'We {{brand}}')
+  const variables = [
+    brand,
+    variable('2', 'company', 'local', '{{brand}} Ltd'),
+    { ...variable('3', 'asked for', 'local', '{{brand}}'), runtime: true },
+    variable('4', 'brand', 'team'),
+    variable('5', 'in the team', 'team', '{{brand}}'),
+  ]
+  assert.deepEqual(
+    valuesHolding(brand, variables).map(({ name }) => name),
+    ['company'],
+  )
 })

@@ -109,6 +109,20 @@ export function computeVariableUsage(input: VariableUsageInput): Map<string, Var
   return uses
 }
 
+/** The variables whose value holds this one: texts may need it through them alone. */
+export function valuesHolding(
+  { id }: Pick<Variable, 'id'>,
+  variables: VariableUsageInput['variables'],
+): VariableUsageInput['variables'] {
+  const answering = createAnswers(variables)
+  return variables.filter(
+    (other) =>
+      other.id !== id &&
+      !other.runtime && // a default is taken as it is
+      answering(other.libraryId, extractVariableNames(other.value)).has(id),
+  )
+}
+
 export function computeUnresolvedVariables(input: VariableUsageInput): UnresolvedVariables {
   const unresolvedIn = createLibraryJudge(input.variables)
   const blocks = new Map(input.blocks.map((block) => [block.id, block]))

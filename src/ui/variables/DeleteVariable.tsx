@@ -7,6 +7,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import { InOtherValues } from './InOtherValues.tsx'
 
 interface DeleteVariableProps {
   /** Null while nothing is asked. */
@@ -54,6 +55,7 @@ function Question({
         : 'Its value goes with it, and can’t be restored. '}
       Any <code>{`{{${variable.name}}}`}</code> references left in {team ? 'its' : 'your'} blocks or
       prompts will show up as an undefined variable instead of being removed automatically.
+      <InOtherValues variable={variable} />
     </QuestionDialog>
   )
 }

@@ -10,6 +10,7 @@ import { useLastShown } from '../foundation/useLastShown.ts'
 import { ArchivedBadge } from '../library/ItemBadges.tsx'
 import { LibraryBadge } from '../library/LibraryBadge.tsx'
 import { UsedByFrame, UserButton } from '../library/usedBy/UsedByFrame.tsx'
+import { InOtherValues } from './InOtherValues.tsx'
 
 interface VariableUsedByDialogProps {
   /** Null while the dialog is closed. */
@@ -40,6 +41,7 @@ export function VariableUsedByDialog({ variable, onClose }: VariableUsedByDialog
       onClose={onClose}
     >
       <Uses key={round} variableId={shown.id} onOpen={open} />
+      <InOtherValues variable={shown} />
     </UsedByFrame>
   )
 }
