@@ -12,6 +12,7 @@ import { cannotBeShown, quoted } from './names.ts'
 export type Fields = Readonly<Record<string, unknown>>
 
 const MAX_USERS_NAMED = 5
+const MAX_FOLDERS_NAMED = 20
 
 /** Where the items of each kind are read: one by one, or in the list of all. */
 const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
@@ -63,6 +64,22 @@ export class CardReader {
     return this.#asShown(id, () => this.#readTwin(kind, id, item))
   }
 
+  /** The folder of such an item, as in "Wedding / Mails"; folders may be copies, too. */
+  async folderOfTwin(kind: string, { id, folderId }: Fields): Promise<string | null> {
+    if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string' || !folderId) return null
+    return this.#asShown(`folder of ${id}`, async () => {
+      if (!(await this.#hasNamesakes(kind, id))) return null
+      const names: unknown[] = []
+      let folder = await this.item('folder', folderId)
+      // In a damaged library, two may be each other's parent.
+      while (folder && names.length < MAX_FOLDERS_NAMED) {
+        names.unshift(folder.name)
+        folder = await this.item('folder', folder.parentId)
+      }
+      return names.join(' / ') || null
+    })
+  }
+
   /** Whether another library has a variable of that name, too. */
   async hasTwinVariable({ id, name }: Fields): Promise<boolean> {
     const twin = await this.#asShown(`twin of ${id}`, async () => {
@@ -84,13 +101,16 @@ export class CardReader {
           const parts = [...blockRefs.map(({ blockId }) => blockId), ...promptIds]
           return saveMode === 'dynamic' && !used.has(id) && parts.some((part) => used.has(part))
         })
-        .map(({ name }) => quoted(name))
-      const more = names.length - MAX_USERS_NAMED
-      const named = names.slice(0, MAX_USERS_NAMED).join(', ')
-      const all = `${counted(names.length, 'prompt')}: ${named}${more > 0 ? ` and ${more} more` : ''}`
-      return names.length > 0 ? all : null
+        .map(({ name }) => name)
+      return countedNames(names, 'prompt')
     })
-    return users === null ? null : { label: 'Used by', before: users, after: users }
+    return usedBy(users)
+  }
+
+  /** Which blocks, prompts and documents a variable stands in. */
+  async usersOfVariable({ id, usedBy: uses }: Fields): Promise<ApprovalChange | null> {
+    const names = Array.isArray(uses) ? uses.map(({ name }) => String(name)) : []
+    return usedBy(await this.#asShown(`users of ${id}`, async () => countedNames(names, 'text')))
   }
 
   #asShown(what: string, read: () => Promise<string | null>): Promise<string | null> {
@@ -104,11 +124,15 @@ export class CardReader {
     id: string,
     { content, staticText, kind: promptKind }: Fields,
   ): Promise<string | null> {
-    const path = itemPath(kind, id)
-    if ((await this.list(`${path}/namesakes`)).length === 0) return null
-    const text = content ?? staticText ?? argumentsOf(await this.read(`${path}/resolve`)).text
+    if (!(await this.#hasNamesakes(kind, id))) return null
+    const resolved = () => this.read(`${itemPath(kind, id)}/resolve`)
+    const text = content ?? staticText ?? argumentsOf(await resolved()).text
     if (typeof text !== 'string') return null
     return kind === 'block' || promptKind === 'prompt' ? writtenText(text) : text
+  }
+
+  async #hasNamesakes(kind: 'block' | 'prompt', id: string): Promise<boolean> {
+    return (await this.list(`${itemPath(kind, id)}/namesakes`)).length > 0
   }
 
   async list(path: string): Promise<Fields[]> {
@@ -121,4 +145,15 @@ export class CardReader {
     this.#answers.set(path, answer)
     return answer
   }
+}
+
+function countedNames(names: readonly string[], word: string): string | null {
+  const more = names.length - MAX_USERS_NAMED
+  const named = names.slice(0, MAX_USERS_NAMED).map(quoted).join(', ')
+  const all = `${counted(names.length, word)}: ${named}${more > 0 ? ` and ${more} more` : ''}`
+  return names.length > 0 ? all : null
+}
+
+function usedBy(users: string | null): ApprovalChange | null {
+  return users === null ? null : { label: 'Used by', before: users, after: users }
 }

@@ -60,7 +60,7 @@ const ANSWERS: Record<string, unknown> = {
     { id: 'f4', name: 'Drafts', libraryId: 'local', parentId: null },
   ],
   '/variables': [
-    { id: 'v1', name: 'phone', value: '1', libraryId: 'local' },
+    { id: 'v1', name: 'phone', value: '1', libraryId: 'local', usedBy: [{ name: 'Mail' }] },
     { id: 'v2', name: 'Phone', value: '1', libraryId: 'team' },
     { id: 'v3', name: 'city', value: '1', libraryId: 'local' },
   ],
@@ -274,13 +274,14 @@ for (const [tool, input, ...expected] of [
     { id: 'v1', value: '2' },
     'Change variable "phone" in library "Personal"',
     ['Value', '1', '2'],
+    ['Used by', '1 text: "Mail"', '1 text: "Mail"'],
   ],
   ['delete_variable', { id: 'v2' }, 'Delete variable "Phone" in library "Design"'],
   ['update_variable', { id: 'v3', value: '2' }, 'Change variable "city"', ['Value', '1', '2']],
   [
     'delete_block',
     { id: 'twin1' },
-    'Delete block "Reader"',
+    'Delete block "Reader" in folder "Shared / Drafts"',
     ['Text of this block', 'Be kind', null],
   ],
   [
@@ -296,7 +297,7 @@ for (const [tool, input, ...expected] of [
   [
     'update_block',
     { id: 'twin1', folderId: 'f4', tags: ['a', 'b'] },
-    'Change block "Reader"',
+    'Change block "Reader" in folder "Shared / Drafts"',
     ['Folder', '"Drafts"', '"Drafts" (another one)'],
     ['Tags', '"a, b"', 'a, b'],
     ['Text of this block', null, 'Be kind'],

@@ -27,8 +27,8 @@ import { quoted, withHiddenMarked } from './names.ts'
 /** These say what is changed, not how. */
 const ADDRESS = new Set(['id', 'entityId', 'entityType', 'itemType'])
 
-/** What of a block stands in the prompts that use it. */
-const IN_ITS_USERS = new Set(['content', 'name', 'type'])
+/** What of a block or variable stands in the texts that use it. */
+const IN_ITS_USERS = new Set(['content', 'name', 'type', 'value'])
 
 /**
  * Fails where the person would be asked for something that can't be saved, or that no card can show:
@@ -71,11 +71,12 @@ export async function describeChange(
   }
   // They change along, also where the person has asked about one of them.
   const changesUsers =
-    kind === 'block'
+    kind === 'block' || kind === 'variable'
       ? does === 'Delete' || shown.some(({ key }) => IN_ITS_USERS.has(key))
       : kind === 'prompt' && does === 'Delete'
   if (typeof stored.id === 'string' && changesUsers) {
-    const users = await reader.usersOf([stored.id])
+    const users =
+      kind === 'variable' ? await reader.usersOfVariable(stored) : await reader.usersOf([stored.id])
     if (users) others.push(users)
   }
   return {
@@ -154,6 +155,8 @@ async function factsOf(
   const library = args.libraryId ?? folder?.libraryId ?? item?.libraryId ?? PERSONAL_LIBRARY_ID
   const found = await reader.needed('library', library)
   assertMayChange(found, args)
+  const twinFolder = item && (await reader.folderOfTwin(kind, item))
+  const inFolder = twinFolder ? ` in folder ${quoted(twinFolder)}` : ''
   const libraryWords = `library ${quoted(String(found.name))}`
   // One's own library goes without saying, but where what is new, or a name, may mean one of several.
   const isPlaceTold =
@@ -162,7 +165,8 @@ async function factsOf(
       ? kind === 'variable' && (await reader.hasTwinVariable(item))
       : (await reader.list('/libraries')).length > 1)
   return {
-    item: typeof name === 'string' ? `${kind} ${quoted(name)}` : `${article(kind)} ${kind}`,
+    item:
+      typeof name === 'string' ? `${kind} ${quoted(name)}${inFolder}` : `${article(kind)} ${kind}`,
     name: typeof name === 'string' ? quoted(name) : null,
     kind,
     stored: item,
