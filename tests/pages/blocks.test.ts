@@ -7,6 +7,7 @@ import type { Block, ExpectedOutput, Note } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -15,7 +16,7 @@ const inDialog = (page: Page, name: string) =>
 
 test('a block from its first word to the copied prompt', async (t) => {
   const { page, backEnd } = await openApp(t, {
-    page: { permissions: ['clipboard-write'] },
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare(backEnd) {
       const add = (variable: object) =>
         backEnd.request('renderer', 'POST', '/variables', { value: '', ...variable })
@@ -60,6 +61,14 @@ test('a block from its first word to the copied prompt', async (t) => {
   await versions.nth(1).getByText('Be kind.').waitFor()
   await versions.first().getByText('Current').waitFor()
   await versions.first().getByText('Something else').waitFor()
+  // It is copied as it was then, without the struck-out words.
+  const copies = async () => {
+    await versions.locator('p:has(del)').evaluate((text) => getSelection()!.selectAllChildren(text))
+    await page.keyboard.press('Control+c')
+    assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'Something else')
+  }
+  // Until the code for it has been loaded, the browser copies.
+  await t.waitFor(copies, { timeout: PATIENCE_MS })
   await versions.nth(1).getByRole('button', { name: 'Restore' }).click()
   await versions.nth(2).waitFor()
   await inDialog(page, 'Close').click()

@@ -19,8 +19,9 @@ export function copyPartsAsShown() {
     if (event.defaultPrevented || !event.clipboardData || selection?.isCollapsed !== false) return
     const range = selectedWords(selection.getRangeAt(0))
     if (!range) return
-    let plain = withUsualSpaces(String(selection)).replace(/^\n+|\n+$/g, '')
-    if (!isShownAsWritten(range)) {
+    const written = wordsAsWritten(range, String(selection))
+    let plain = withUsualSpaces(written ?? String(selection)).replace(/^\n+|\n+$/g, '')
+    if (written === null) {
       const { part, hasSigns } = selectedPart(range)
       part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))
       event.clipboardData.setData('text/html', part.innerHTML)
@@ -74,9 +75,21 @@ function canBeSelected({ parentElement }: Text): boolean {
 /** Code, drafts in a frame, changes and kept answers: their signs say all, and their lines are to wrap. */
 const AS_WRITTEN = 'pre, [class*="whitespace-pre"]'
 
-function isShownAsWritten(range: Range): boolean {
-  const isWritten = elementOf(range.commonAncestorContainer)!.closest(AS_WRITTEN) !== null
-  return isWritten && !range.cloneContents().querySelector('del') // it has no sign yet
+/** Null where formats show. */
+function wordsAsWritten(range: Range, selected: string): string | null {
+  const written = elementOf(range.commonAncestorContainer)!.closest(AS_WRITTEN)
+  if (!written) return null
+  const content = range.cloneContents()
+  if (!content.querySelector('del')) return selected
+  if (!written.matches('p')) return null // it has no sign yet
+  const kept = keptWords(content)
+  return /\S/.test(kept) ? kept : selected
+}
+
+/** A version's text also shows what it has no more. */
+function keptWords(text: ParentNode & Node): string {
+  for (const removed of text.querySelectorAll('del')) removed.remove()
+  return text.textContent ?? ''
 }
 
 const HAS_SIGNS = 'hr, li, pre, blockquote, tr, h1, h2, h3, h4, h5, h6, del'
@@ -107,8 +120,8 @@ function selectedPart(range: Range): { part: HTMLElement; hasSigns: boolean } {
   }
   // What is shown as it was typed has no elements for its lines and formats.
   for (const element of part.querySelectorAll('[class*="whitespace-pre"]')) {
-    if (element.matches('p:not(:has(del))')) {
-      element.outerHTML = blockHtml(plainTextToMarkdown(element.textContent))
+    if (element.matches('p')) {
+      element.outerHTML = blockHtml(plainTextToMarkdown(keptWords(element)))
     } else element.innerHTML = element.innerHTML.replace(/\n$/, '').replaceAll('\n', '<br>')
   }
   // A copy draws the lines of tables that have a head.

@@ -20,7 +20,9 @@ for (const [what, before, after, expected] of [
     'Write to Andrew.',
     'Write to (Anna and )Andrew.',
   ],
-  ['a line less', '- Be brief\n- Be bold', '- Be bold', '(- Be brief)\n- Be bold'],
+  ['a line less', '- Be brief\n- Be bold', '- Be bold', '(- Be brief\n)- Be bold'],
+  ['a line less in the middle', 'A\nB\nC', 'A\nC', 'A(\nB)\nC'],
+  ['the last line less', 'A\nB', 'A', 'A(\nB)'],
   ['everything taken away', 'Old', '', '(Old)'],
   [
     'the first and the last line',
@@ -34,7 +36,7 @@ for (const [what, before, after, expected] of [
     'a sentence written anew',
     'Be a plain friend.',
     'Sound like a boss!',
-    '(Be a plain friend.)\n[Sound like a boss!]',
+    '(Be a plain friend.\n)[Sound like a boss!]',
   ],
   ['a script without blanks', '東京へ行きます', '大阪へ行きます', '(東京)[大阪]へ行きます'],
   ['a sign of two halves', 'a😀', 'a😁', 'a(😀)[😁]'],
@@ -42,7 +44,10 @@ for (const [what, before, after, expected] of [
   ['blank lines only', 'A\nB', 'A\n\nB', ''],
 ] as const) {
   test(`what a version has changed: ${what}`, () => {
-    assert.equal(marked(textChanges(before, after)), expected)
+    const parts = textChanges(before, after)
+    assert.equal(marked(parts), expected)
+    const kept = parts.filter(({ kind }) => kind !== 'removed').map(({ text }) => text)
+    if (parts.length > 0) assert.equal(kept.join(''), after)
   })
 }
 

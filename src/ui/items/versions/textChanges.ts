@@ -6,12 +6,16 @@ import { type DiffLine, diffLines, diffParts } from '../../assist/rewrite/lineDi
 /** A stretch of text that stayed, came or went. */
 export type TextPart = DiffLine
 
-/** Both texts in one, from the first sign to the last. Empty where nothing that shows differs. */
+/**
+ * Both texts in one, from the first sign to the last: without what was removed, it is the new one. Empty
+ * where nothing that shows differs.
+ */
 export function textChanges(before: string, after: string): TextPart[] {
   const parts: TextPart[] = []
   let [removed, added]: [string[], string[]] = [[], []]
   function addLines(lines: readonly TextPart[]) {
-    if (parts.length > 0) add(parts, 'same', '\n')
+    const areKept = [parts, lines].every((some) => some.some(({ kind }) => kind !== 'removed'))
+    if (parts.length > 0) add(parts, areKept ? 'same' : 'removed', '\n')
     for (const { kind, text } of lines) add(parts, kind, text)
   }
   function addChanged() {
@@ -91,7 +95,8 @@ const CHANGE_LENGTH = 240
 export function shortChanges(parts: readonly TextPart[]): TextPart[] {
   return parts.map(({ kind, text }, index) => {
     if (kind !== 'same') {
-      return { kind, text: text.length > CHANGE_LENGTH ? `${cutText(text, CHANGE_LENGTH)}…` : text }
+      if (text.length <= CHANGE_LENGTH) return { kind, text }
+      return { kind, text: `${cutText(text, CHANGE_LENGTH)}…${text.endsWith('\n') ? '\n' : ''}` }
     }
     const shown = shortened(text, index > 0, index < parts.length - 1)
     // Blank lines would take the room of words.
