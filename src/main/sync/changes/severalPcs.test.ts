@@ -62,6 +62,28 @@ test('who joins a team again knows their own edits, and finds them in the histor
   assert.deepEqual(simultaneousEditNotifications(), [])
 })
 
+test('who joins later has all of an item’s history, also where its first author is heard last', async (t) => {
+  await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'one' }, 'team')
+  const [made] = write('team', inHours(-3))
+  const first = byDan(made, made.ts, {})
+  const eva = { deviceId: 'e'.repeat(32), memberId: 'eva' }
+  const others = [
+    { ...byDan(made, inHours(-2), { content: 'two' }), ...eva },
+    { ...byDan(made, inHours(-1), {}), ...eva },
+  ]
+  // Dan's computer may send it again from an old copy, with the time of its save.
+  const again = { ...first, ts: new Date(Date.parse(first.ts) - 5).toISOString() }
+  await openTestPc(t)
+  take('team', [...others, first, ...others, first, again])
+  const history = getBlockVersions(id, 'team').map(({ content, authorId }) => [content, authorId])
+  assert.deepEqual(history, [
+    ['one', eva.deviceId],
+    ['two', eva.deviceId],
+    ['one', first.deviceId],
+  ])
+})
+
 test('what arrives before that to which it belongs finds its place', async (t) => {
   await openTestPc(t)
   const outer = createFolder({ name: 'outer', parentId: null })

@@ -64,18 +64,29 @@ export function captureVersion(
   })
 }
 
-/** Whether a change that gives way to a newer one has words that only the item's history can keep. */
-export function isForHistory(db: DatabaseSync, libraryId: string, payload: ChangePayload): boolean {
+/**
+ * Whether a change that gives way to a newer one has words that only the item's history can keep. `ts` is for one
+ * that has its place in the history: whoever wrote the same later, or restored it, doesn't take that.
+ */
+export function isForHistory(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  ts?: string,
+): boolean {
   const { kind, op } = payload
   if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
   if (versionsTravel(libraryId, payload) || !bringsWords(payload)) return false
-  // Who joins with an old copy of the library, or is back, sends what is no edit, and mostly known.
-  return !historyHas(db, payload)
+  // Who joins with an old copy of the library, or is back, sends what is no edit, and mostly known. It may have the
+  // time of the save, and the version that of the line, which is a moment later.
+  return !historyHas(db, payload, ts && new Date(Date.parse(ts) + MOMENT_MS).toISOString())
 }
 
+const MOMENT_MS = 1000
+
 /** Whether the item's history has the words of a change already, whoever wrote them. */
-export function historyHas(db: DatabaseSync, payload: ChangePayload): boolean {
-  return hasWords(db, payload.kind as VersionedKind, payload.id, versionFields(payload, ''))
+export function historyHas(db: DatabaseSync, payload: ChangePayload, until?: string): boolean {
+  return hasWords(db, payload.kind as VersionedKind, payload.id, versionFields(payload, ''), until)
 }
 
 /** The same for those of a version that is to be stored. Files have their versions by others' ids. */
@@ -95,11 +106,12 @@ function hasWords(
   kind: VersionedKind,
   itemId: string,
   fields: Record<string, unknown>,
+  until = '9999',
 ): boolean {
   const { table, parent } = VERSIONS[kind]
   return db
-    .prepare(`SELECT * FROM ${table} WHERE ${parent} = ?`)
-    .all(itemId)
+    .prepare(`SELECT * FROM ${table} WHERE ${parent} = ? AND created_at <= ?`)
+    .all(itemId, until)
     .some((version) => sameWords(VERSIONS[kind], version, fields))
 }
 

@@ -78,7 +78,7 @@ function keepOutranked(
     const format = mergeFormat(here.format, payload.row.format)
     if (format !== here.format) updateRow(db, 'prompts', payload.id, { format })
   }
-  if (isForHistory(db, libraryId, payload)) captureVersion(db, payload, meta)
+  if (isForHistory(db, libraryId, payload, meta.ts)) captureVersion(db, payload, meta)
 }
 
 /** `change` is what became of the payload here, and `row` what was there before. */
