@@ -483,13 +483,45 @@ test('in a copy, a table has lines, and lines with tabs keep their columns', asy
   assert.match(html, /<table border="1" cellspacing="0" cellpadding="4">/)
 })
 
-test('what runs from right to left says so in a copy', async (t) => {
-  const page = await open(t, '**45** ס״מ.\n\n- א\n\n> א\n>\n> b.\n\nHello א', 'preview')
-  await showsBriefly(page, 'Copied', () => page.getByRole('button', { name: 'Copy' }).click())
-  assert.equal(
-    (await clipboard(page)).html,
-    '<p dir="rtl"><strong>45</strong> ס״מ.</p>\n<ul dir="rtl">\n<li>א</li>\n</ul>\n<blockquote dir="rtl">\n<p dir="rtl">א</p>\n<p dir="ltr">b.</p>\n</blockquote>\n<p>Hello א</p>\n',
-  )
+for (const [what, text, html] of [
+  [
+    'texts',
+    '**45** ס״מ.\n\n- א\n\n> א\n>\n> b.\n\nHello א',
+    '<p dir="rtl"><strong>45</strong> ס״מ.</p><ul dir="rtl"><li>א</li></ul><blockquote dir="rtl"><p dir="rtl">א</p><p dir="ltr">b.</p></blockquote><p>Hello א</p>',
+  ],
+  [
+    'cells of numbers',
+    '| א | b |\n| - | - |\n| 1 – 2 | 3 |',
+    '<table border="1" cellspacing="0" cellpadding="4" dir="rtl"><thead><tr><th dir="rtl">א</th><th dir="ltr">b</th></tr></thead><tbody><tr><td dir="ltr">1 – 2</td><td dir="ltr">3</td></tr></tbody></table>',
+  ],
+  [
+    'entries and lines',
+    'א\n1 – 2\n\n- א\n- 1 – 2\n  - b\n  - א.\n\na\t1\nא\t2',
+    '<p dir="rtl">א<br><span dir="ltr">1 – 2</span></p><ul dir="rtl"><li>א</li><li><span dir="ltr">1 – 2</span><ul dir="ltr"><li>b</li><li><span dir="rtl">א.</span></li></ul></li></ul><table cellpadding="4"><tbody><tr><td>a</td><td>1</td></tr><tr><td>א</td><td>2</td></tr></tbody></table>',
+  ],
+]) {
+  test(`what runs from right to left says so in a copy: ${what}`, async (t) => {
+    const page = await open(t, text, 'preview')
+    await showsBriefly(page, 'Copied', () => page.getByRole('button', { name: 'Copy' }).click())
+    assert.equal((await clipboard(page)).html.replaceAll('\n', ''), html)
+  })
+}
+
+test('below a line in Arabic, a phone number keeps its order', async (t) => {
+  for (const view of ['block', 'preview']) {
+    const page = await open(t, 'مكتب\n0431 / 55 (Kiel)', view)
+    const number = page.locator('main p').getByText('0431').last()
+    const places = await number.evaluate((element) => {
+      const text = [...element.childNodes].find((node) => node.textContent!.includes('0431'))!
+      return ['0431', '55'].map((part) => {
+        const range = new Range()
+        range.setStart(text, text.textContent!.indexOf(part))
+        range.setEnd(text, text.textContent!.indexOf(part) + part.length)
+        return range.getBoundingClientRect().left
+      })
+    })
+    assert.ok(places[0] < places[1], view)
+  }
 })
 
 test('of a long text, what is in sight comes first, and then the rest', async (t) => {

@@ -10,6 +10,7 @@ import type { Layout } from '../../shared/markdown/textDocument.ts'
 import { writeText } from '../../shared/markdown/writeText.ts'
 import { withUsualBraces } from '../foundation/controls/variableBraces.ts'
 import { cachedPer } from '../foundation/longLists/cachedPer.ts'
+import { directionOf, hasRightToLeft } from '../markdown/directions.ts'
 import { LineKeys } from './lineKeys.ts'
 import { Pasting } from './pasting/pasting.ts'
 import { plainNode } from './plainNode.ts'
@@ -199,15 +200,18 @@ const ListItem = Node.create({
   },
 })
 
-/** The marks of a list stand where its own words begin, whatever the text around it begins with. */
-const ListDirections = Extension.create({
-  name: 'listDirections',
+/**
+ * The marks of a list stand where its own words begin, whatever the text around it begins with. Below a
+ * line in Arabic, the browser would turn around a phone number.
+ */
+const Directions = Extension.create({
+  name: 'directions',
   addProseMirrorPlugins: () => [
-    new Plugin({ props: { decorations: ({ doc }) => listDirections(doc) } }),
+    new Plugin({ props: { decorations: ({ doc }) => directionsIn(doc) } }),
   ],
 })
 
-const listDirections = cachedPer((doc: PmNode) => {
+const directionsIn = cachedPer((doc: PmNode) => {
   const found: Decoration[] = []
   doc.descendants((node, position) => {
     const isList = node.type.name === 'bulletList' || node.type.name === 'orderedList'
@@ -215,10 +219,23 @@ const listDirections = cachedPer((doc: PmNode) => {
     if (isList && /\p{L}/u.test(node.textContent)) {
       found.push(Decoration.node(position, position + node.nodeSize, { dir: 'auto' }))
     }
-    return !node.isTextblock
+    if (!node.isTextblock) return
+    if (isRightToLeft(node)) found.push(...leftToRightLines(node, position + 1))
+    return false
   })
   return DecorationSet.create(doc, found)
 })
+
+const isRightToLeft = cachedPer(({ textContent }: PmNode) => hasRightToLeft(textContent))
+
+function leftToRightLines(paragraph: PmNode, start: number): Decoration[] {
+  const text = paragraph.textBetween(0, paragraph.content.size, undefined, '\n')
+  return Array.from(text.matchAll(/(?<=\n).+/g))
+    .filter(([line]) => directionOf(line) !== 'rtl')
+    .map(({ 0: line, index }) =>
+      Decoration.inline(start + index, start + index + line.length, { dir: 'ltr' }),
+    )
+}
 
 const VariableBraces = Extension.create({
   name: 'variableBraces',
@@ -290,7 +307,7 @@ export const richTextExtensions = [
   BulletList,
   OrderedList,
   ListItem,
-  ListDirections,
+  Directions,
   VariableBraces,
   UndoHistory,
   ShiftedKeys,

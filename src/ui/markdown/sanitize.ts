@@ -2,6 +2,7 @@
 // or change the page; links open outside the window.
 
 import DOMPurify, { type Config } from 'dompurify'
+import { hasRightToLeft, setDirections } from './directions.ts'
 import { OPENABLE_LINK } from './meantMarkup.ts'
 
 const BLOCK_RULES: Config = {
@@ -50,36 +51,36 @@ for (const purifier of [blockPurifier, documentPurifier]) {
   })
 }
 
-const HAS_DIRECTION = 'p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table, th, td'
-
-// Other programs draw no lines by themselves, so that two cells read like one number. Neither do they
-// find a direction, and put the full stop at the wrong end.
+// Other programs draw no lines by themselves, so that two cells read like one number.
 copyPurifier.addHook('afterSanitizeAttributes', (element) => {
   if (element instanceof HTMLTableElement) {
     Object.assign(element, { border: '1', cellSpacing: '0', cellPadding: '4' })
   }
-  if (!element.matches(HAS_DIRECTION)) return
-  const letter = /\p{L}/u.exec(element.textContent)?.[0] ?? ''
-  if (/[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(letter)) element.setAttribute('dir', 'rtl')
-  else if (letter && element.closest('[dir=rtl]')) element.setAttribute('dir', 'ltr')
 })
 
 export function sanitizeBlockHtml(html: string): string {
-  return blockPurifier.sanitize(html, BLOCK_RULES)
+  return sanitize(blockPurifier, html, BLOCK_RULES)
 }
 
 /** For other programs. */
 export function sanitizeCopiedHtml(html: string): string {
-  return copyPurifier.sanitize(html, BLOCK_RULES)
+  return sanitize(copyPurifier, html, BLOCK_RULES)
 }
 
 export function sanitizeDocumentHtml(html: string): string {
-  return documentPurifier.sanitize(html, DOCUMENT_RULES)
+  return sanitize(documentPurifier, html, DOCUMENT_RULES)
 }
 
 /** Our own guides: their headings keep their ids, and their links the places that they lead to. */
 export function sanitizeGuideHtml(html: string): string {
   return DOMPurify.sanitize(html, { ADD_ATTR: ['target', 'loading'] })
+}
+
+function sanitize(purifier: typeof copyPurifier, html: string, rules: Config): string {
+  if (!hasRightToLeft(html)) return purifier.sanitize(html, rules)
+  const text = purifier.sanitize(html, { ...rules, RETURN_DOM: true })!
+  setDirections(text, purifier === copyPurifier)
+  return text.innerHTML
 }
 
 function createPurifier() {
