@@ -486,13 +486,18 @@ test('in a copy, a table has lines, and lines with tabs keep their columns', asy
 for (const [what, text, html] of [
   [
     'texts',
-    '**45** ס״מ.\n\n- א\n\n> א\n>\n> b.\n\nHello א',
-    '<p dir="rtl"><strong>45</strong> ס״מ.</p><ul dir="rtl"><li>א</li></ul><blockquote dir="rtl"><p dir="rtl">א</p><p dir="ltr">b.</p></blockquote><p>Hello א</p>',
+    '**45** ס״מ.\n\n- א\n\n> א\n>\n> b.\n\nHello to א',
+    '<p dir="rtl"><strong>45</strong> ס״מ.</p><ul dir="rtl"><li>א</li></ul><blockquote dir="rtl"><p dir="rtl">א</p><p dir="ltr">b.</p></blockquote><p>Hello to א</p>',
   ],
   [
     'cells of numbers',
     '| א | b |\n| - | - |\n| 1 – 2 | 3 |',
     '<table border="1" cellspacing="0" cellpadding="4" dir="rtl"><thead><tr><th dir="rtl">א</th><th dir="ltr">b</th></tr></thead><tbody><tr><td dir="ltr">1 – 2</td><td dir="ltr">3</td></tr></tbody></table>',
+  ],
+  [
+    'lines that begin with a foreign word',
+    '**API** היא ממשק (Web).\n{{a}} א,\n\n- API: א.\n- `b` א ב.\n\nOnly one א',
+    '<p dir="rtl"><strong>API</strong> היא ממשק (Web).<br>{{a}} א,</p><ul dir="rtl"><li>API: א.</li><li><code>b</code> א ב.</li></ul><p>Only one א</p>',
   ],
   [
     'entries and lines',
@@ -507,22 +512,32 @@ for (const [what, text, html] of [
   })
 }
 
-test('below a line in Arabic, a phone number keeps its order', async (t) => {
-  for (const view of ['block', 'preview']) {
-    const page = await open(t, 'مكتب\n0431 / 55 (Kiel)', view)
-    const number = page.locator('main p').getByText('0431').last()
-    const places = await number.evaluate((element) => {
-      const text = [...element.childNodes].find((node) => node.textContent!.includes('0431'))!
-      return ['0431', '55'].map((part) => {
-        const range = new Range()
-        range.setStart(text, text.textContent!.indexOf(part))
-        range.setEnd(text, text.textContent!.indexOf(part) + part.length)
-        return range.getBoundingClientRect().left
-      })
-    })
-    assert.ok(places[0] < places[1], view)
-  }
-})
+for (const [what, text, leftToRight, views] of [
+  ['a phone number below Arabic', 'مكتب\n0431 / 55 (Kiel)', ['0431', '55'], ['block', 'preview']],
+  ['Hebrew behind a name', 'Anna גרה בקיל.', ['בקיל', 'גרה', 'Anna'], ['preview']],
+  ['Hebrew names in English', 'Dear דוד כהן, how are you?', ['Dear', 'כהן', 'how'], ['preview']],
+] as const) {
+  test(`the words of a line keep their order: ${what}`, async (t) => {
+    for (const view of views) {
+      const page = await open(t, text, view)
+      const line = page.locator('main p').getByText(leftToRight[0]).last()
+      const places = await line.evaluate((element, words) => {
+        const text = [...element.childNodes].find((it) => it.textContent!.includes(words[0]))!
+        return words.map((word) => {
+          const range = new Range()
+          range.setStart(text, text.textContent!.indexOf(word))
+          range.setEnd(text, text.textContent!.indexOf(word) + word.length)
+          return range.getBoundingClientRect().left
+        })
+      }, leftToRight)
+      assert.deepEqual(
+        places,
+        places.toSorted((one, other) => one - other),
+        view,
+      )
+    }
+  })
+}
 
 test('of a long text, what is in sight comes first, and then the rest', async (t) => {
   const paragraphs = Array.from(

@@ -3,13 +3,14 @@
 // go by what they are told, and put full stops and the parts of a phone number at the wrong end.
 
 /** Hebrew, Arabic and their neighbours: to look for scripts by name takes ten times as long. */
-const SCRIPT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
+const SCRIPT = /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc]/
 const LISTS = 'ul, ol, blockquote, table'
 const TEXTS = 'p, h1, h2, h3, h4, h5, h6, th, td'
 
 export const hasRightToLeft = (text: string) => SCRIPT.test(text)
 
 export function setDirections(text: Element, isCopy: boolean) {
+  markTurnedLines(text)
   for (const element of isCopy ? text.querySelectorAll(`${TEXTS}, ${LISTS}`) : []) {
     const direction = directionOf(element.textContent)
     if (direction === 'rtl' || ((direction || element.matches(TEXTS)) && isInRtl(element))) {
@@ -19,7 +20,7 @@ export function setDirections(text: Element, isCopy: boolean) {
   for (const element of text.querySelectorAll(`li, ${TEXTS}`)) {
     const around = isInRtl(element) ? 'rtl' : 'ltr'
     for (const [index, line] of linesOf(element).entries()) {
-      const words = line.map(({ textContent }) => textContent).join('')
+      const words = wordsOf(line)
       const dir = directionOf(words) ?? 'ltr'
       // In a copy, lines with tabs become columns.
       const isTurned = isCopy ? dir !== around && !words.includes('\t') : dir === 'ltr' && index > 0
@@ -31,9 +32,37 @@ export function setDirections(text: Element, isCopy: boolean) {
   }
 }
 
-/** That of its first letter. */
+/**
+ * Where most is written from right to left, a name or a foreign term at its start doesn't turn a line
+ * around: an unseen mark stands before it.
+ */
+function markTurnedLines(text: Element) {
+  const lines = Array.from(text.querySelectorAll(`li, ${TEXTS}`), linesOf).flat()
+  if (rightToLeftShare(lines.flat()) <= 0.5) return
+  for (const line of lines) {
+    const isTurned = directionOf(wordsOf(line)) === 'ltr' && rightToLeftShare(line) >= 0.5
+    if (isTurned) line[0].before('\u200f')
+  }
+}
+
+/** An address that is copied from the beginning of a line would be another one with it. */
+export const withoutMarks = (copied: string) => copied.replace(/(^|>)\u200f/gm, '$1')
+
+/** Of the words, but for those of code. */
+function rightToLeftShare(nodes: readonly ChildNode[]): number {
+  const texts = nodes.map((node) => (node.nodeName === 'CODE' ? '' : node.textContent!))
+  const words = texts
+    .join(' ')
+    .split(/\s+/)
+    .filter((word) => /\p{L}/u.test(word))
+  return words.filter(hasRightToLeft).length / words.length
+}
+
+const wordsOf = (line: ChildNode[]) => line.map(({ textContent }) => textContent).join('')
+
+/** That of its first letter, or of a mark before it. */
 export function directionOf(text: string): 'rtl' | 'ltr' | null {
-  const letter = /\p{L}/u.exec(text)?.[0]
+  const letter = /[\p{L}\u200e\u200f]/u.exec(text)?.[0]
   return letter ? (SCRIPT.test(letter) ? 'rtl' : 'ltr') : null
 }
 

@@ -2,7 +2,7 @@
 // or change the page; links open outside the window.
 
 import DOMPurify, { type Config } from 'dompurify'
-import { hasRightToLeft, setDirections } from './directions.ts'
+import { hasRightToLeft, setDirections, withoutMarks } from './directions.ts'
 import { OPENABLE_LINK } from './meantMarkup.ts'
 
 const BLOCK_RULES: Config = {
@@ -64,7 +64,7 @@ export function sanitizeBlockHtml(html: string): string {
 
 /** For other programs. */
 export function sanitizeCopiedHtml(html: string): string {
-  return sanitize(copyPurifier, html, BLOCK_RULES)
+  return withoutMarks(sanitize(copyPurifier, html, BLOCK_RULES))
 }
 
 export function sanitizeDocumentHtml(html: string): string {

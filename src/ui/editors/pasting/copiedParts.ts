@@ -2,6 +2,7 @@ import { plainTextToMarkdown } from '../../../shared/markdown/pastedText.ts'
 import { plainText } from '../../../shared/markdown/plainText.ts'
 import { blockHtml } from '../../markdown/blockMarkdown.ts'
 import { withHardSpaces } from '../../markdown/copyMarkdown.ts'
+import { withoutMarks } from '../../markdown/directions.ts'
 import { sanitizeCopiedHtml } from '../../markdown/sanitize.ts'
 import { htmlToMarkdown } from './pastedHtml.ts'
 import { withUsualSpaces } from './pastedInline.ts'
@@ -19,8 +20,9 @@ export function copyPartsAsShown() {
     if (event.defaultPrevented || !event.clipboardData || selection?.isCollapsed !== false) return
     const range = selectedWords(selection.getRangeAt(0))
     if (!range) return
-    const written = wordsAsWritten(range, String(selection))
-    let plain = withUsualSpaces(written ?? String(selection)).replace(/^\n+|\n+$/g, '')
+    const copied = withoutMarks(String(selection))
+    const written = wordsAsWritten(range, copied)
+    let plain = withUsualSpaces(written ?? copied).replace(/^\n+|\n+$/g, '')
     if (written === null) {
       const { part, hasSigns } = selectedPart(range)
       part.innerHTML = withHardSpaces(sanitizeCopiedHtml(part.innerHTML))
