@@ -230,7 +230,7 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare({ request }) {
       const staticText =
-        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd\n\n~~90~~ 80\n\n> Dear all,\n> see you.\n\n```\nnpm i\nnpm t\n```\n\nOver'
+        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd\n\n~~90~~ 80\n\n> Dear all,\n> see you.\n\n```\nnpm i\nnpm t\n```\n\nOver\n\nא\n1 – 2\n\n- ב'
       const description = 'For parents\nand **all**'
       const prompt = { name: 'Steps', description, tags: [], saveMode: 'static', staticText }
       await request('renderer', 'POST', '/prompts', prompt)
@@ -248,6 +248,8 @@ test('a part of a text is copied as it looks, with its numbers and marks', async
     // Without what merely stands around it.
     ['Dear', 'see', 'Dear all,\nsee'],
     ['npm i', 'npm t', 'npm i\nnpm t'],
+    // Without unseen marks for its direction.
+    ['א', 'ב', 'א\n1 – 2\n\n- ב'],
     ['parents', 'all', 'parents\nand **all', 'body'],
   ] as const) {
     await selectWords(page, first, last, within)

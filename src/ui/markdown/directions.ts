@@ -24,7 +24,8 @@ export function setDirections(text: Element, isCopy: boolean) {
       const dir = directionOf(words) ?? 'ltr'
       // In a copy, lines with tabs become columns.
       const isTurned = isCopy ? dir !== around && !words.includes('\t') : dir === 'ltr' && index > 0
-      if (!isTurned || !words.trim()) continue
+      const isMarked = line[0] instanceof HTMLElement && line[0].dir !== ''
+      if (!isTurned || isMarked || !words.trim()) continue
       const span = Object.assign(document.createElement('span'), { dir })
       line[0].before(span)
       span.append(...line)

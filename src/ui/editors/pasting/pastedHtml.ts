@@ -16,6 +16,7 @@ import {
   addRoomOfPages,
   applyStyleSheets,
   joinLists,
+  markNumbers,
   markWordLists,
   readMailTexts,
   readSymbols,
@@ -119,6 +120,7 @@ export function htmlToMarkdown(html: HTMLElement): string {
   markWordLists(html)
   removeIndents(html)
   applyStyleSheets(html)
+  markNumbers(html)
   addRoomOfPages(html)
   joinLists(html)
   return joinBlocks(readBlocks(html)).trimEnd()

@@ -1,6 +1,7 @@
 // Word processors and mail programs have their own ways to write styles, signs, lists and tables.
 
 import { endsSentence } from '../../../shared/markdown/lineKinds.ts'
+import { hasRightToLeft } from '../../markdown/directions.ts'
 
 /** Some mail programs show plain mails and signatures as other pages show code. */
 export function readMailTexts(html: HTMLElement): void {
@@ -44,6 +45,26 @@ export function addRoomOfPages(html: HTMLElement): void {
     paragraph.style.margin = ''
   }
 }
+
+const LEFT_TO_RIGHT =
+  ':is(a, b, font, span, strong):is([dir=ltr], [style*="direction: ltr"]), bdi:not([dir=rtl]), bdo[dir=ltr]'
+
+/**
+ * In an Arabic or Hebrew sentence, a phone number would be turned around: an unseen mark before it says
+ * what its element did. One that begins the sentence doesn't turn that around in its place.
+ */
+export function markNumbers(html: HTMLElement): void {
+  for (const element of html.querySelectorAll(LEFT_TO_RIGHT)) {
+    const { parentElement, previousSibling, nextSibling, textContent } = element
+    const sentence = element.closest('p, li, td, th, div, h1, h2, h3, h4, h5, h6') ?? html
+    const isLine = sentence === parentElement && endsLine(previousSibling) && endsLine(nextSibling)
+    const isTurned = !isLine && /^(?!\s*\d+\s*$)\P{L}*\d/u.test(textContent)
+    if (!isTurned || !hasRightToLeft(sentence.textContent)) continue
+    element.before(sentence.textContent.startsWith(textContent) ? '\u200f\u200e' : '\u200e')
+  }
+}
+
+const endsLine = (node: Node | null) => !node || /^(?:BR|OL|UL)$/.test(node.nodeName)
 
 /** In their symbol font, an arrow is the letter "à", and a smile "J". */
 const SYMBOLS: Record<string, string> = {

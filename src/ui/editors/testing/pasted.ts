@@ -304,6 +304,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '«\u00a0Maji\u00a0»\u00a0: 184\u00a0500\u00a0€, so it is.  Yes  !',
   ],
   [
+    'an Arabic letter, whose phone number keeps its order',
+    '<p dir=RTL>مكتب: <b><span dir=LTR>0431 / 55</span></b> (<span dir=LTR>Kiel</span>, <span dir=LTR>5</span>)</p><p dir=RTL><span dir=LTR>9 – 12</span> مكتب</p><p dir=RTL>مكتب<br><span dir=LTR>9 – 12</span></p>',
+    'مكتب: **\u200e0431 / 55** (Kiel, 5)\n\n\u200f\u200e9 – 12 مكتب\n\nمكتب↵9 – 12',
+  ],
+  [
     'a contract with its changes',
     '<p><del>55 %</del><ins>62 %</ins> now<del>, and</del> colo<del>u</del>r</p>',
     '~~55 %~~ 62 % now ~~, and~~ colo~~u~~r',
