@@ -500,6 +500,11 @@ for (const [what, text, html] of [
     '<p dir="rtl"><strong>API</strong> היא ממשק (Web).<br>{{a}} א,</p><ul dir="rtl"><li>API: א.</li><li><code>b</code> א ב.</li></ul><p>Only one א</p>',
   ],
   [
+    'two languages',
+    'Dear Ann,\nplease tell him this:\n\nAPI א ב ג ד.\n\nName: א ב',
+    '<p>Dear Ann,<br>please tell him this:</p><p dir="rtl">API א ב ג ד.</p><p>Name: א ב</p>',
+  ],
+  [
     'entries and lines',
     'א\n1 – 2\n\n- א\n- 1 – 2\n  - b\n  - א.\n\na\t1\nא\t2',
     '<p dir="rtl">א<br><span dir="ltr">1 – 2</span></p><ul dir="rtl"><li>א</li><li><span dir="ltr">1 – 2</span><ul dir="ltr"><li>b</li><li><span dir="rtl">א.</span></li></ul></li></ul><table cellpadding="4"><tbody><tr><td>a</td><td>1</td></tr><tr><td>א</td><td>2</td></tr></tbody></table>',

@@ -34,14 +34,14 @@ export function setDirections(text: Element, isCopy: boolean) {
 }
 
 /**
- * Where most is written from right to left, a name or a foreign term at its start doesn't turn a line
- * around: an unseen mark stands before it.
+ * A name or a foreign term at its start doesn't turn a line around: an unseen mark stands before it. Where
+ * most is written from left to right, some words behind a name, as in a form or glossary, aren't enough.
  */
 function markTurnedLines(text: Element) {
   const lines = Array.from(text.querySelectorAll(`li, ${TEXTS}`), linesOf).flat()
-  if (rightToLeftShare(lines.flat()) <= 0.5) return
+  const least = rightToLeftShare(lines.flat()) > 0.5 ? 0.5 : 0.8
   for (const line of lines) {
-    const isTurned = directionOf(wordsOf(line)) === 'ltr' && rightToLeftShare(line) >= 0.5
+    const isTurned = directionOf(wordsOf(line)) === 'ltr' && rightToLeftShare(line) >= least
     if (isTurned) line[0].before('\u200f')
   }
 }
