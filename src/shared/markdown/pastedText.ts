@@ -65,8 +65,8 @@ const SIGNS =
 
 /** Lines between which no list, quote, heading or table begins. */
 const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
-// Between the stars of "*a = (char*)", "*a);⏎int*" and "**/a.txt", "b/**"
-const TORN = /(?<!:)\([^()]*$|\);|(?<![^\s([])["']$|^[^"]*[^\s"(]",? "/
+// Between the stars of "*a = (char*)" and '*-a.txt' '*-b.txt'
+const TORN = /(?<!:)\([^()]*$|(?<![^\s([])["']$/
 /** "int *a,⏎int* b", but not "*Kind regards,⏎Anna*" */
 const TYPE = /[,;]\s*\n\s*(?:\w+ )?\w+$/
 

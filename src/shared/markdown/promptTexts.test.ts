@@ -64,6 +64,7 @@ for (const [pasted, stored] of [
     'Use `char*`:\n\n* Delete it',
     '- **Phone:** -\n- **Mail:** a@b.example',
     'Hi,\n1. When?\nI am free.\n\n2. Who?',
+    '**Only today (until 5); then closed**',
   ].map((text) => [text, text]),
   ['5 Mill Road\n1. floor, left\nLeeds', '5 Mill Road\n1\\. floor, left\nLeeds'],
   ['- a = b;\nc = d;\ne = f;', '\\- a = b;\nc = d;\ne = f;'],
