@@ -54,6 +54,11 @@ for (const [what, handedBack, written] of [
     '28\\. Mai: T4 \\<0.5, K+ **5.8\\***, \\$40\n\n\\* measured \\_twice\\_, `n\\*`\\*\n\n| a\\|b\\* |\n|---|',
     '28. Mai: T4 <0.5, K+ **5.8***, $40\n\n* measured _twice_, `n\\*`*\n\n| a\\|b* |\n|---|',
   ],
+  [
+    'code in a sentence',
+    'Give {"said": "\\"Hi\\""}, as above\\*',
+    'Give {"said": "\\"Hi\\""}, as above*',
+  ],
 ]) {
   test(`an AI hands back ${what}`, () =>
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))

@@ -23,6 +23,9 @@ export function textFromAi(
   return plainTextToMarkdown(text, [...givenSpans(text, given, others), ...escapedSigns(text)])
 }
 
+/** In code alone, a backslash stands before one of these: {"said": "\"Hi\""} */
+const NO_SIGN_OF_MARKDOWN = /["',:;/?@]/
+
 /** The signs that a chat shows without the backslash before them. */
 function escapedSigns(text: string): Span[] {
   if (!text.includes('\\') || isCode(text)) return []
@@ -30,7 +33,7 @@ function escapedSigns(text: string): Span[] {
   for (const { start, end } of codeIn(text)) kept.fill(1, start, end)
   const escapes = sealSlashes(text).replace(SEALED, 'x').matchAll(ESCAPED)
   return Array.from(escapes, ({ index }) => ({ start: index, end: index + 2 })).filter(
-    ({ start }) => !kept[start],
+    ({ start }) => !kept[start] && !NO_SIGN_OF_MARKDOWN.test(text[start + 1]),
   )
 }
 
