@@ -16,7 +16,7 @@ export function readWrittenStars({ inline }: MarkdownIt): void {
       const before = this.src.slice(Math.max(start - CONTEXT, 0), start)
       const after = this.src.slice(end, end + CONTEXT)
       const isAlone = ALONE.test(before.slice(-2) + signs + after.slice(0, 2))
-      const isInWord = found.length < 3 && IN_WORD.test(before.slice(-1) + after.slice(0, 1))
+      const isInWord = IN_WORD.test(before.slice(-1) + after.slice(0, 1))
       return {
         ...found,
         can_open:
@@ -38,11 +38,11 @@ export function readWrittenStars({ inline }: MarkdownIt): void {
 
 /** In -*-, "*" and src/*.ts, and where a comment begins. */
 const ALONE = /(?<!\S)\/\*|([-_"'])\*\1|\/\*\.\w/
-/** (a+b)*h, [^.]*x, (.*?), @_anna_ */
-const BEHIND_NAME = /(?:[)\]^]|(?<!\.)\.)\*$|@_+$/
+/** (a+b)*h, [^.]*x, (.*?), a mailing's *|NAME|*, @_anna_ */
+const BEHIND_NAME = /(?:[)\]^]|(?<!\.)\.|\*\|[A-Z][^*|]*\|)\*$|@_+$/
 // *.txt, **/*.js, "SELECT *, a", the end of a comment, __init__, (*), ^_^
 const NAME =
-  /^(?:\*(?:\.[a-z]|[,;?]|\+[^\s\d]|\/(?!\w))|\*\*\/(?:[^\s*]*\/)?\*|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
+  /^(?:\*(?:\.[a-z]|[,;?|]|\/(?!\w))|\*\*\/(?:[^\s*]*\/)?\*|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
 /** Signs alone, such as __/__ and *-*, but for "press **+**" and the omission in "he *[…]* left". */
 const BLANK = new RegExp(
   `^(?:_{2,}|\\*|\\*{3,})(?![[(][^*]+[\\])]\\*)[^\\p{L}\\p{N}*_]+(?:[*_]+(?![\\p{L}\\p{N}*_])|${seal('_')})`,
@@ -61,5 +61,5 @@ function beginsInWord(signs: string, after: string): boolean {
 /** **Note**s and the *n*th */
 function endsInWord(before: string, signs: string, after: string): boolean {
   if (/^\d/.test(after)) return false
-  return signs === '**' || /(?<![\p{L}\p{N}*])\*[\p{L}\p{N}]+$/u.test(before)
+  return signs !== '*' || /(?<![\p{L}\p{N}*])\*[\p{L}\p{N}]+$/u.test(before)
 }
