@@ -23,7 +23,7 @@ export function sealWords(markdown: string): string {
 export const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
 /** Of a link. "[//]: # (…)" is a hidden note. */
 const DEFINITION =
-  /(?<=^ {0,3})\[((?:[^[\]\\\n]|\\.)+)\]:(?! *(?:#|<>)) *<?([^\s>]+)>?(?: +(?:".*"|'.*'|\(.*\)))? *$/gm
+  /(?<=^ {0,3})\[((?:[^[\]\\\n]|\\.)+)\]:(?! *(?:#(?!\S)|<>)) *<?([^\s>]+)>?(?: +(?:".*"|'.*'|\(.*\)))? *$/gm
 /** Below a line of text, they are text. */
 const DEFINITIONS = new RegExp(
   `(?<!^(?! {0,3}#).*\\S.*\n {0,3})(?:${DEFINITION.source}(?:\n+|$))+`,

@@ -97,6 +97,7 @@ test('what is meant as markup has no signs', () => {
       'Up [1], see the [report][2].\n\n[1]: https://a.b\n[2]: https://c.d',
       'Up [1], see the report. [1]: https://a.b [2]: https://c.d',
     ],
+    ['See [here].\n\n[there]: https://a.b\n[here]: #c', 'See here.'],
     ['a<!-- a note -->b<script>alert()</script><iframe src="x"></iframe>', 'ab'],
     ['[//]: # (a note)\n\nText', 'Text'],
     ['<details>\n\nAll `</details>`\n\n</details>\n\n**End**', 'All </details> End'],
