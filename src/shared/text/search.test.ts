@@ -48,6 +48,7 @@ for (const [query, text] of [
   ['1/2 l, co2, final...', '½ l, CO₂, ﬁnal…'],
   ['HCO3- 10-3', 'HCO₃⁻ 10⁻³'],
   ['Abschrift', 'Abſchrift'],
+  ['that hook formula', 'Use that hook  \nformula'],
   ['{{ city }}', 'In {{city}}'],
   ['{{city}}', 'In {{ city }}'],
 ] as const) {
@@ -65,7 +66,7 @@ test('a mark that makes another syllable is no accent', () => {
 })
 
 test('a text with an endless row of signs is searched at once', () => {
-  for (const sign of '_ *[') assert.ok(matchesSearch('b', `a${sign.repeat(1_000_000)}b](`))
+  for (const sign of '_ *[\n') assert.ok(matchesSearch('b', `a${sign.repeat(1_000_000)}b](`))
 })
 
 test('words are found in texts that stand one after the other, also across several', () => {

@@ -75,7 +75,8 @@ const withoutAddresses = (text: string) => text.replace(WEB_LINK, '$1')
  */
 function searched(text: string): string {
   const read = text.includes('\\') ? text.replace(/\\(?=[!-/:-@[-`{-~])/g, '') : text
-  return spelledAlike(asTyped(readingKey(read.replace(FORMAT_SIGNS, ''))))
+  const words = read.replace(FORMAT_SIGNS, '').replace(LINE_END, ' ')
+  return spelledAlike(asTyped(readingKey(words)))
 }
 
 /**
@@ -84,6 +85,9 @@ function searched(text: string): string {
  */
 const FORMAT_SIGNS =
   /[*`]+|(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])|(?<=\{\{) +| {1,9}(?=\}\})/gu
+
+/** Words stand beside each other in two lines, too. */
+const LINE_END = / {0,3}\n\s*/g
 
 /**
  * Keyboards have no keys for what word processors and AIs make of "180-200", "30x40", "1/2", "CO2", "..."
