@@ -60,6 +60,7 @@ for (const [pasted, stored] of [
     'Ann (chair),\nBen (notes),\n*Kind regards,\nTom*',
     '**Costs**\n- 37 €\nPay in cash.',
     '- a\n- b\n  - c\nd',
+    '1. a\n2. b\n\nMore:\n\n1. c',
     'Jobs\n* 2019–2023 Acme\n  Sales\n* 2015–2019 Beta\n  Support',
     'Use `char*`:\n\n* Delete it',
     '- **Phone:** -\n- **Mail:** a@b.example',

@@ -65,6 +65,11 @@ for (const [what, markdown, html] of [
     'Signed:\n____  ____\n\n___',
     '<p>Signed:<br>____  ____</p>\n<hr>',
   ],
+  [
+    'an entry may begin with a list',
+    '- 1. a\n  2. b',
+    '<ul>\n<li><ol>\n<li>a</li>\n<li>b</li>\n</ol>\n</li>\n</ul>',
+  ],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
   ['a picture that leads nowhere', '[![a](b.png)](#c)', '<p>[a](#c)</p>'],
   [

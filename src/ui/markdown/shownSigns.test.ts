@@ -40,6 +40,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '你（___）学生吗？他（___）老师。',
     '1. ____\n2. ___',
     '+ 19,00 € fee\n- 50,00 € credit',
+    '+ 19,00 € fee',
     '+ good food\n\n- noisy',
     '- flour\n- eggs\n+ 10 % for guests',
     '[Hotel]: https://hotel.example\n[Guide]: Marie',
@@ -48,6 +49,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Rent 900,00\nPower 80,00\n---\nTotal 980,00\nPaid 980,00\n===',
     '---\nmode: agent\n---',
     'Signed: ____\n---',
+    'See you soon.\n---\nTom',
     'Kind regards,\nTom\n--\nTom Reed',
     '< 50 €: 4.90 €\n> 50 €: free',
     '> 25: high\n> 30: too high',
@@ -68,7 +70,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '~~~ Happy New Year ~~~\n\nTom',
     'Find \\d+\\.\\d*, ^\\*+ or .*\\.pdf, and run a && ls \\*.ts',
     '\\textbf{R\\&D} grew 5 \\%',
-    'It is \\(2\\,000\\) or $\\{1\\}$.',
+    'It is \\(2\\,000\\) or $\\{1\\}$.\n\n$$\nS = \\{1, 2\\}\n$$',
   ]) {
     for (const html of [promptHtml, documentHtml, replyHtml]) {
       assert.equal(withoutSpace(shownText(html(text))), withoutSpace(text), html.name)
