@@ -28,11 +28,12 @@ const CODE = /`[^`]*`/g
 /** With all that may belong to the same list. */
 const ENTRIES = /^ {0,3}\* .*(?:\n+(?: {0,3}\* | {2}).*)*/gm
 
-/** "* incl. VAT" below "19.90 €*" is no list: its star becomes the given sign. */
+/** "* incl. VAT" below "19.90 €*", but not below "Extras:", is no list: its star becomes the given sign. */
 function withFootnotes(text: string, sign: string): string {
   const reference = text.replace(CODE, (code) => 'x'.repeat(code.length)).search(REFERENCE)
   if (reference < 0) return text
-  return text.replace(ENTRIES, (entries, index: number) =>
-    index < reference || /\n *\* /.test(entries) ? entries : entries.replace('*', sign),
-  )
+  return text.replace(ENTRIES, (entries, index: number) => {
+    const isList = /\n *\* /.test(entries) || /[:：]\**\s*$/.test(text.slice(0, index).slice(-5))
+    return index < reference || isList ? entries : entries.replace('*', sign)
+  })
 }
