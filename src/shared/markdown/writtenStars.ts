@@ -42,7 +42,7 @@ const ALONE = /(?<!\S)\/\*|([-_"'])\*\1|\/\*\.\w/
 const BEHIND_NAME = /(?:[)\]^]|(?<!\.)\.|\*\|[A-Z][^*|]*\|)\*$|@_+$/
 // *.txt, **/*.js, "SELECT *, a", the end of a comment, __init__, (*), ^_^
 const NAME =
-  /^(?:\*(?:\.[a-z]|[,;?|]|\/(?!\w))|\*\*\/(?:[^\s*]*\/)?\*|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
+  /^(?:\*(?:\.[a-z]|[,;?|]|\+[^\s\d]|\/(?!\w))|\*\*\/(?:[^\s*]*\/)?\*|__(?:init|main|name|[a-z]+_\w+)__|[*_]+[\p{Pe}^])/u
 /** Signs alone, such as __/__ and *-*, but for "press **+**" and the omission in "he *[…]* left". */
 const BLANK = new RegExp(
   `^(?:_{2,}|\\*|\\*{3,})(?![[(][^*]+[\\])]\\*)[^\\p{L}\\p{N}*_]+(?:[*_]+(?![\\p{L}\\p{N}*_])|${seal('_')})`,
