@@ -273,6 +273,7 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   await comments.getByText('1').waitFor({ state: 'detached' })
 
   // What can't go there is said before anything else is asked.
+  await page.getByRole('button', { name: 'Explorer', exact: true }).click()
   await page.getByRole('checkbox', { name: 'Step' }).click()
   await page.getByRole('checkbox', { name: 'Tone' }).click()
   await page.getByRole('button', { name: 'Move', exact: true }).first().click()

@@ -66,9 +66,9 @@ export class CardReader {
 
   /** The folder of such an item, as in "Wedding / Mails"; folders may be copies, too. */
   async folderOfTwin(kind: string, { id, folderId }: Fields): Promise<string | null> {
-    if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string' || !folderId) return null
+    if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string') return null
     return this.#asShown(`folder of ${id}`, async () => {
-      if (!(await this.#hasNamesakes(kind, id))) return null
+      if (!folderId || !(await this.#hasNamesakes(kind, id))) return null
       const names: unknown[] = []
       let folder = await this.item('folder', folderId)
       // In a damaged library, two may be each other's parent.
