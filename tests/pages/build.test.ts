@@ -220,20 +220,21 @@ test('blocks are dragged to their places', async (t) => {
   assert.deepEqual(await cards(page), ['B', 'C', 'A'])
 })
 
-test('whoever clears a saved prompt for the next one can leave it as it is', async (t) => {
+test('whoever clears a saved Skill for the next one can leave it as it is', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'A', 'B') })
   await button(page, 'Build').click()
+  await radio(page, 'Skill').click()
   await offer(page, 'A').dblclick()
-  await field(page, 'Prompt name').fill('Erik')
+  await field(page, 'Skill title').fill('Erik')
   await button(page, 'Apply').click()
-  await button(page, 'Update Prompt').waitFor()
+  await button(page, 'Update Skill').waitFor()
   await button(page, 'Clear').click()
   await page.getByText('Saving will change “Erik”.').waitFor()
   await button(page, 'Start a new one instead').click()
-  await reaches(page, 'Prompt name')
+  await reaches(page, 'Skill title')
   await page.keyboard.type('Doris')
   await offer(page, 'B').dblclick()
-  await button(page, 'Save as Dynamic').click()
+  await button(page, 'Save as Dynamic Skill').click()
   await page.getByRole('heading', { name: 'Doris', level: 2 }).waitFor()
   const stored = (await storedPrompts(backEnd)).map(({ name, blockRefs }) => [
     name,

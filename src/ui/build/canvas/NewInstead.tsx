@@ -3,7 +3,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useScreenGuard } from '../../foundation/state/useScreen.ts'
-import { type Build, type BuildChange, isSet } from '../composition/build.ts'
+import type { Build, BuildChange } from '../composition/build.ts'
 import { undoCanvas } from '../composition/changes.ts'
 
 interface NewInsteadProps {
@@ -20,7 +20,7 @@ export function NewInstead({ build, change }: NewInsteadProps) {
   function begin() {
     // To have cleared it is no change that anybody would miss.
     flushSync(() => change(undoCanvas))
-    guardScreen(() => goToScreen('canvas', { create: isSet(build) ? 'set' : 'prompt' }))
+    guardScreen(() => goToScreen('canvas', { create: build.buildKind }))
   }
   return (
     <>

@@ -28,7 +28,7 @@ export interface ScreenRequests {
   home: undefined
   blocks: OpenRequest | CreateRequest
   /** To edit a prompt, or to begin a new one, be it with blocks code. */
-  canvas: { prompt: Prompt } | CodeRequest | { create: 'prompt' | 'set' }
+  canvas: { prompt: Prompt } | CodeRequest | { create: 'prompt' | 'skill' | 'set' }
   explorer: CreateRequest // a folder
   archive: { search: string; tab: 'archived' | 'deleted' }
   prompts: OpenRequest | CreateRequest // a static prompt
