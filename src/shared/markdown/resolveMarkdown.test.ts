@@ -52,9 +52,9 @@ for (const [stored, written, copied = written] of [
 }
 
 test('a value in a table’s row stays in its cell, whichever way the text goes out', () => {
-  const lunch = 'Soup\nRice | peas'
+  const lunch = 'Soup « du jour »\nRice | peas | 一粒'
   const text = '| Day | Lunch | |\n| - | - | - |\n| Monday | {{lunch}} | x |\n\n{{lunch}}'
-  const expected = `| Day | Lunch | |\n| - | - | - |\n| Monday | Soup<br>Rice \\| peas | x |\n\n${lunch}`
+  const expected = `| Day | Lunch | |\n| - | - | - |\n| Monday | Soup « du jour »<br>Rice \\| peas \\| 一粒 | x |\n\n${lunch}`
   const answers = { values: { lunch } }
   for (const variable of [lunch, { name: 'lunch', value: '', runtime: true } as Variable]) {
     const variables = new Map([['lunch', variable]])

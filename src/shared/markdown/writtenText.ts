@@ -6,7 +6,7 @@ import type { Token } from 'markdown-it'
 import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import { changeParagraphs } from './changeParagraphs.ts'
 import { endsBlock, quotedText } from './lineKinds.ts'
-import { seal, unseal } from './sealedText.ts'
+import { SEALED, seal, unseal } from './sealedText.ts'
 import { textGrammar } from './textGrammar.ts'
 import { renderedBlocks } from './verbatim.ts'
 
@@ -54,8 +54,8 @@ export function taskBox(isTicked: boolean): string {
 
 /** In a table, a backslash keeps a bar from being a border, and a line break is a tag. */
 function readTable(rows: string): string {
-  const written = readInlines(rows, true, '|')
-  return written.replaceAll(seal('\n'), '<br>').replaceAll(seal('|'), '\\|')
+  const inCell: Record<string, string> = { [seal('\n')]: '<br>', [seal('|')]: '\\|' }
+  return readInlines(rows, true, '|').replace(SEALED, (sign) => inCell[sign] ?? sign)
 }
 
 function readInlines(markdown: string, keepsFormats: boolean, escaped = ''): string {
