@@ -6,7 +6,7 @@ const BETWEEN_SIGNS =
 
 /** "* 12. 3. 1885" with "† 1950" behind or below it, or alone below a name, says when somebody was born. */
 const BIRTH =
-  /(?<=^ {0,3})\*(?= (?:\p{L}+\.? )?\d.*(?:\n *)?[†✝⚭∞]|(?<=^(?! {2}| *[*#]).*[^:\s] *\n {0,3}\*) (?:\d{1,2}[ ./-].{1,12})?(?:1[5-9]|20)\d\d(?! ?[\d–-]|.*\n+(?: *\* | {2})))/gmu
+  /(?<=^ {0,3})\*(?= (?:\p{L}+\.? )?(?=\d).{0,15}\d{4}.*(?:\n *)?[†✝⚭∞]|(?<=^(?! {2}| *[*#]).*[^:\s] *\n {0,3}\*) (?:\d{1,2}[ ./-].{1,12})?(?:1[5-9]|20)\d\d(?= in | *$)(?!.*\n+(?: *\* | {2})))/gmu
 
 /** "1. floor, left" in an address: lines of text above and below it, but no other number, nor "2." after them. */
 const ONE_IN_TEXT =

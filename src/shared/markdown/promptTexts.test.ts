@@ -62,6 +62,8 @@ for (const [pasted, stored] of [
     '**Costs**\n- 37 €\nPay in cash.',
     '- a\n- b\n  - c\nd',
     '1. a\n2. b\n\nMore:\n\n1. c',
+    'Education\n* 2015 BA, Leeds\n\nWine\n* 2019 Riesling',
+    '* 5 mg daily†\n* 9 mg',
     'Jobs\n* 2019–2023 Acme\n  Sales\n* 2015–2019 Beta\n  Support',
     'Use `char*`.\n\n* Delete it',
     '- **Phone:** -\n- **Mail:** a@b.example',
