@@ -1,6 +1,7 @@
 // Pages have names, statuses and questions as buttons, and what is done as ticked boxes.
 
-const BOX = '[type=checkbox]'
+/** But for those that only open a menu. */
+const BOX = '[type=checkbox]:not([role=button])'
 /** Lists have signs of their own for it, and tables have some to select their rows. */
 const NOT_IN_TEXT = `li > *, li > :first-child > *, table:has(:is(thead, th) ${BOX}) *`
 
@@ -16,7 +17,9 @@ export function readControls(html: HTMLElement): void {
 function readButtons(html: HTMLElement) {
   for (const button of [...html.querySelectorAll('button')].reverse()) {
     const words = button.textContent.trim()
-    const besideCode = button.closest(':is(div, button):is(:has(+ pre), pre + *)')
+    const besideCode = button.closest(
+      ':is(div, button):is(:has(+ pre, + div > pre:first-child), pre + *)',
+    )
     const isCommand = button.closest('pre') || besideCode?.textContent.trim().endsWith(words)
     if (words && !isCommand) button.replaceWith(...button.childNodes)
     else button.remove()

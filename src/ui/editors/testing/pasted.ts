@@ -330,12 +330,12 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'a page whose questions, names and commands are buttons',
-    '<h3><button>Can I?</button></h3><p>Ask <button>@Tom</button>.</p><div>bash <button>Copy</button><button><svg></svg></button></div><pre>a</pre>',
-    '### Can I?\n\nAsk @Tom.\n\nbash\n\n```\na\n```',
+    '<h3><button>Can I?</button></h3><p>Ask <button>@Tom</button>.</p><div>bash <button>Copy</button><button><svg></svg></button></div><pre>a</pre><p>Or:</p><div>js <button>Copy</button></div><div><pre>b</pre></div>',
+    '### Can I?\n\nAsk @Tom.\n\nbash\n\n```\na\n```\n\nOr:\n\njs\n\n```\nb\n```',
   ],
   [
     'criteria with their ticks, and a table with boxes to select its rows',
-    '<div><span><input type="checkbox" checked></span><div>CSV</div></div><p><label><input type="checkbox"> Legal</label></p><table border="1"><tr><th>Done</th><th>Key</th></tr><tr><td><input type="checkbox" checked></td><td>A</td></tr></table><table><tr><th><input type="checkbox"></th><th>Key</th></tr><tr><td><input type="checkbox"></td><td>A</td></tr></table>',
+    '<div><input type="checkbox" role="button"></div><div><span><input type="checkbox" checked></span><div>CSV</div></div><p><label><input type="checkbox"> Legal</label></p><table border="1"><tr><th>Done</th><th>Key</th></tr><tr><td><input type="checkbox" checked></td><td>A</td></tr></table><table><tr><th><input type="checkbox"></th><th>Key</th></tr><tr><td><input type="checkbox"></td><td>A</td></tr></table>',
     '☑ CSV\n\n☐ Legal\n\n| Done | Key |\n| --- | --- |\n| ☑ | A |\n\n|  | Key |\n| --- | --- |\n|  | A |',
   ],
   ['a picture, of which only the plain text is left', '<img src="data:,x">', 'a chart', 'a chart'],
