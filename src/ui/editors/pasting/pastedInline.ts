@@ -127,12 +127,15 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
   // Without a sign, a power or a footnote's number would make another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
   if (!isRaised || !/[^\s([+]/.test(before)) return null
-  const isCents = /[.,]/.test(before) && /^\s*\p{Sc}/u.test(`${element.nextSibling?.textContent}`)
-  if (isCents) return null
+  const around = `${element.previousSibling?.textContent}|${text}|${element.nextSibling?.textContent}`
+  if (/[.,]/.test(before) && CENTS.test(around)) return null
   if (/\d/.test(before) && isFractionTop(element)) return [' ', '']
   if (RAISED.test(text)) return ['^', '']
   return TERM.test(text) ? ['^{', '}'] : null
 }
+
+/** "1,99 €" and "$1.99" */
+const CENTS = /\|\s*\p{Sc}|\p{Sc}\s?\d+[.,]\|\d\d\|/u
 
 /** The slash stands between two elements. In "10³/µl", it belongs to the unit. */
 function isFractionTop({ nextSibling: slash }: HTMLElement): boolean {

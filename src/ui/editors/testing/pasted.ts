@@ -290,8 +290,8 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'a recipe, a menu and a report, with their raised signs',
-    '<p>1<sup>1</sup>⁄<sub>2</sub> l, 2<sup>3</sup>/<sub>4</sub> l, 10<sup>3</sup>/µl, 10<sup>9</sup>/<span>L</span>, m<sup>3</sup>/<b>s</b></p><p>Ragù<sup>A,C,G</sup> tiramisù<sup>1,3</sup> soup<sup>a, c</sup> 1<sup>st</sup> M<sup>me</sup> 2<sup>e</sup></p><p>1,<sup>99</sup> €, € 184.<sup>3</sup> »80 %«<sup>4</sup> 80 %<sup>12</sup> end.<a href="https://a.b/#n5"><sup>5</sup></a></p>',
-    '1 1⁄2 l, 2 3/4 l, 10^3/µl, 10^9/L, m^3/**s**\n\nRagù^A,C,G tiramisù^1,3 soup^a, c 1st Mme 2e\n\n1,99 €, € 184.^3 »80 %«^4 80 %^12 end.^5',
+    '<p>1<sup>1</sup>⁄<sub>2</sub> l, 2<sup>3</sup>/<sub>4</sub> l, 10<sup>3</sup>/µl, 10<sup>9</sup>/<span>L</span>, m<sup>3</sup>/<b>s</b></p><p>Ragù<sup>A,C,G</sup> tiramisù<sup>1,3</sup> soup<sup>a, c</sup> 1<sup>st</sup> M<sup>me</sup> 2<sup>e</sup></p><p>1,<sup>99</sup> €, $1.<sup>99</sup>, € 184.<sup>3</sup> »80 %«<sup>4</sup> 80 %<sup>12</sup> end.<a href="https://a.b/#n5"><sup>5</sup></a></p>',
+    '1 1⁄2 l, 2 3/4 l, 10^3/µl, 10^9/L, m^3/**s**\n\nRagù^A,C,G tiramisù^1,3 soup^a, c 1st Mme 2e\n\n1,99 €, $1.99, € 184.^3 »80 %«^4 80 %^12 end.^5',
   ],
   [
     'a paper, with its powers and ions',
