@@ -87,7 +87,8 @@ function withoutSlashes(markdown: string, written: string): string {
 
 /** In a document, lines right below each other would run on, but for those of code, tables and front matter. */
 function withLineEnds(markdown: string): string {
-  const { body } = splitFrontMatter(markdown)
+  // Right below a page's line, "Subject: …" is text.
+  const { body } = splitFrontMatter(markdown.replace(/^---\n\n/, ''))
   const withEnds = changeParagraphs(body, (paragraph) => {
     if (!paragraph.includes('\n') || fenceMarker(paragraph.split('\n', 1)[0])) return paragraph
     const tables = renderedBlocks(paragraph).filter(({ table, end }) => table < end)

@@ -329,6 +329,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     '---\nname: plan\nmodel: any\n---\n\nOne↵two',
   ],
   [
+    'a mail between two lines',
+    '<hr><p>Subject: Lunch<br>Dear Ann,</p><hr>',
+    '---\n\nSubject: Lunch↵Dear Ann,\n\n---',
+  ],
+  [
     'a page whose questions, names and commands are buttons',
     '<h3><button>Can I?</button></h3><p>Ask <button>@Tom</button>.</p><div>bash <button>Copy</button><button><svg></svg></button></div><pre>a</pre><p>Or:</p><div>js <button>Copy</button></div><div><pre>b</pre></div>',
     '### Can I?\n\nAsk @Tom.\n\nbash\n\n```\na\n```\n\nOr:\n\njs\n\n```\nb\n```',
