@@ -21,7 +21,11 @@ function readButtons(html: HTMLElement) {
       ':is(div, button):is(:has(+ pre, + div > pre:first-child), pre + *)',
     )
     const isCommand = button.closest('pre') || besideCode?.textContent.trim().endsWith(words)
-    if (words && !isCommand) button.replaceWith(...button.childNodes)
-    else button.remove()
+    if (!words || isCommand) {
+      button.remove()
+      continue
+    }
+    if (button.previousSibling instanceof HTMLButtonElement) button.before(' ')
+    button.replaceWith(...button.childNodes)
   }
 }

@@ -335,8 +335,8 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'a page whose questions, names and commands are buttons',
-    '<h3><button>Can I?</button></h3><p>Ask <button>@Tom</button>.</p><div>bash <button>Copy</button><button><svg></svg></button></div><pre>a</pre><p>Or:</p><div>js <button>Copy</button></div><div><pre>b</pre></div>',
-    '### Can I?\n\nAsk @Tom.\n\nbash\n\n```\na\n```\n\nOr:\n\njs\n\n```\nb\n```',
+    '<h3><button>Can I?</button></h3><p>Ask <button>@Tom</button><button>@Ann</button>.</p><div>bash <button>Copy</button><button><svg></svg></button></div><pre>a</pre><p>Or:</p><div>js <button>Copy</button></div><div><pre>b</pre></div>',
+    '### Can I?\n\nAsk @Tom @Ann.\n\nbash\n\n```\na\n```\n\nOr:\n\njs\n\n```\nb\n```',
   ],
   [
     'criteria with their ticks, and a table with boxes to select its rows',
