@@ -123,7 +123,7 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
         />
         {isNewPrompt ? (
           <>
-            <Hint text={whyDisabled ?? 'Keeps its text as it is now'}>
+            <Hint text={whyDisabled ?? 'Keeps its wording as it is now'}>
               {saveButton('Save as Static', 'static', { variant: 'outline' })}
             </Hint>
             <Hint text={whyDisabled ?? 'Follows its blocks when they change'}>
