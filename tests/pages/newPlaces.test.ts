@@ -106,6 +106,16 @@ test('a prompt built of blocks from elsewhere stays in its folder', async (t) =>
   await page.getByRole('group', { name: 'Tone' }).waitFor({ state: 'detached' })
 })
 
+test('a new variable says who will see it, also in a team’s folder', async (t) => {
+  const { page, team } = await openWithTeam(t)
+  await page.getByRole('button', { name: 'Work', exact: true }).last().click()
+  await goTo(page, 'Variables')
+  await page.keyboard.press('Control+n')
+  await page.getByText(EVERYONE).waitFor()
+  await page.getByLabel('Name', { exact: true }).fill('own')
+  assert.equal(await save(page), team)
+})
+
 test('a new item goes where the person chooses, which is said before others see it', async (t) => {
   const { page, backEnd, team } = await openWithTeam(t)
   const choose = async (place: string) => {

@@ -21,14 +21,16 @@ export function LocationField({ place, onChange, withFolders = true }: LocationF
   const { libraries, moveTargets, getLibrary, libraryName } = useLibraries()
   const id = useId()
   const folders = withFolders ? lists.folders : []
+  // The sidebar's folder says which library is meant.
+  const folderId = withFolders ? place.folderId : null
   const hasSeveral = libraries.length > 1
   const library = getLibrary(place.libraryId)
   const folder = folders.find(
-    ({ id, libraryId }) => id === place.folderId && libraryId === place.libraryId,
+    ({ id, libraryId }) => id === folderId && libraryId === place.libraryId,
   )
   // Either may go elsewhere while a form names it; the libraries are known a moment later.
   const isLibraryGone = libraries.length > 0 && !library
-  const isGone = isLibraryGone || (place.folderId !== null && !folder)
+  const isGone = isLibraryGone || (folderId !== null && !folder)
   if (!hasSeveral && !withFolders && !isGone) return null
 
   function labelOf(libraryId: string, path: string | null) {
@@ -57,7 +59,7 @@ export function LocationField({ place, onChange, withFolders = true }: LocationF
       <SearchSelect
         id={id}
         noun={withFolders ? 'Folders' : 'Libraries'}
-        value={place.folderId ?? place.libraryId}
+        value={folderId ?? place.libraryId}
         label={
           isGone
             ? ''
