@@ -57,11 +57,6 @@ export function isPlainLine(line: string): boolean {
   return !endsList(line) && !LAYOUT_START.test(line)
 }
 
-/** Whether a line holds nothing but a tag. */
-export function isTagLine(line: string): boolean {
-  return TAG_LINE.test(line)
-}
-
 /** Whether a text ends like a sentence: where it is indented, too, it is no code. */
 export function endsSentence(text: string): boolean {
   return /[.!?…]["'“”‘’«»)]*\s*$/.test(text)
