@@ -1,5 +1,5 @@
 import type { Variable } from '../src/shared/items.ts'
-import { plainTextFromAi, textFromAi } from '../src/shared/markdown/textFromAi.ts'
+import { copiedFrom, plainTextFromAi, textFromAi } from '../src/shared/markdown/textFromAi.ts'
 import { resolveVariables, VARIABLE_TOKEN_RE } from '../src/shared/text/variables.ts'
 import { computeUnresolvedVariables, type UsageBlock } from '../src/shared/text/variableUsage.ts'
 import type { Report } from './report.ts'
@@ -43,7 +43,12 @@ export async function benchText(report: Report): Promise<void> {
   const texts = blocks.map(({ content }, index) => `other\\_${index} ${content}`)
   await report(
     'take over a comment with 2,000 escaped names, beside 10,000 texts with others',
-    () => plainTextFromAi(comment, [], () => texts),
+    () =>
+      plainTextFromAi(
+        comment,
+        [],
+        copiedFrom(() => texts),
+      ),
     () => texts.reduce((count, text) => count + text.split('\\').length, 0),
     'one scan of the texts for backslashes',
   )

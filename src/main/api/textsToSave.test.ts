@@ -88,9 +88,9 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   const { body: made } = await call<Variable>('mcp', 'POST /variables', variable)
   assert.deepEqual([made.value, made.choices], [written, ['src/*.ts', 'x\\*y']])
   const note = await call<Note>('mcp', `POST /blocks/${block.id}/notes`, { content })
-  const output = { content: `\\$5\\* ${content}`, aiTool: 'Chat', aiModel: 'm' }
+  const output = { content: `ls \\*.ts ${content}`, aiTool: 'Chat', aiModel: 'm' }
   const sample = await call<Note>('mcp', `POST /blocks/${block.id}/expected-outputs`, output)
-  assert.deepEqual([note.body.content, sample.body.content], [written, `$5* ${written}`])
+  assert.deepEqual([note.body.content, sample.body.content], [written, `ls \\*.ts ${written}`])
   await call('mcp', 'POST /variables', { name: 'text', value: '', runtime: true })
   const answer = { ...PROMPT, saveMode: 'static', staticText: 'Shorten: {{text}}' }
   const { body: run } = await call<Prompt>('mcp', 'POST /prompts', answer)

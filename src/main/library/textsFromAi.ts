@@ -7,9 +7,7 @@
 
 import type { Note, Prompt, Variable } from '../../shared/items.ts'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
-import { plainTextFromAi, textFromAi, wordsOfOthers } from '../../shared/markdown/textFromAi.ts'
-import { writtenText } from '../../shared/markdown/writtenText.ts'
-import { once } from '../../shared/once.ts'
+import { copiedFrom, plainTextFromAi, textFromAi } from '../../shared/markdown/textFromAi.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import type { BlockPatch } from '../../shared/schemas/blocks.ts'
 import type { NotePatch } from '../../shared/schemas/notes.ts'
@@ -53,10 +51,10 @@ function blockToSave(save: Begun<BlockPatch>, id?: string, libraryId?: string) {
   const stored = id === undefined ? null : getBlock(id, libraryId)
   const given = texts([began?.content, stored?.content])
   const earlier = () => (stored ? getBlockVersions(stored.id, libraryId) : [])
-  const others = wordsToCopy(() => earlier().map((version) => version.content))
+  const copied = wordsToCopy(() => earlier().map((version) => version.content))
   return {
     ...save,
-    ...(content && { content: textFromAi(content, given, others) }),
+    ...(content && { content: textFromAi(content, given, copied) }),
     ...(type && type !== stored?.type && { type: asListed(type, getConfig().blockTypes) }),
   }
 }
@@ -72,8 +70,8 @@ function promptToSave(sent: Begun<PromptPatch> | PromptInput, id?: string, libra
   const given = texts([began, stored?.staticText])
   if (!resolvePromptLabels(format, save, stored).skill) {
     const earlier = () => (stored ? getPromptVersions(stored.id, libraryId) : [])
-    const others = wordsToCopy(() => earlier().map((version) => version.staticText))
-    return { ...save, staticText: textFromAi(staticText, given, others) }
+    const copied = wordsToCopy(() => earlier().map((version) => version.staticText))
+    return { ...save, staticText: textFromAi(staticText, given, copied) }
   }
   // Of a prompt that becomes a Skill, it was given the block editor's text.
   return { ...save, staticText: plain(staticText, stored?.kind === 'skill' ? given : []) }
@@ -97,33 +95,30 @@ function withListedCategory<Save extends { category?: string }>(save: Save, stor
 function variableToSave(save: Begun<VariablePatch>, stored: Variable | null = null) {
   const { value, choices, began } = save
   const given = [began, stored].flatMap((known) => [known?.value, known?.choices].flat())
-  const others = once(editorTexts)
+  const copied = copiedFrom(editorTexts)
   return {
     ...save,
-    ...(value !== undefined && { value: plain(value, given, others) }),
-    ...(choices && { choices: choices.map((choice) => plain(choice, given, others)) }),
+    ...(value !== undefined && { value: plain(value, given, copied) }),
+    ...(choices && { choices: choices.map((choice) => plain(choice, given, copied)) }),
   }
 }
 
 /** Values to fill in, such as the text of a block that a prompt is run for. */
 function answersToFill(answers: RuntimeAnswers) {
   const values = Object.entries(answers.values ?? {})
-  const others = once(editorTexts)
+  const copied = copiedFrom(editorTexts)
   const toFill = values.map(([name, value]) => [
     name,
-    typeof value === 'string' ? plain(value, [], others) : value,
+    typeof value === 'string' ? plain(value, [], copied) : value,
   ])
   return { ...answers, values: Object.fromEntries(toFill) }
 }
 
-/** A comment or an expected output has no backslash that a chat wouldn't show, unless it had some before. */
+/** A comment or an expected output, which may be a command. */
 function remarkToSave(save: Begun<Pick<NotePatch, 'content'>>, stored: Note | null = null) {
   const { content, began } = save
   if (content === undefined) return save
-  const given = texts([began?.content, stored?.content])
-  const meansThem = given.some((own) => own.includes('\\'))
-  const said = meansThem ? content : writtenText(textFromAi(content, []))
-  return { ...save, content: plain(said, given) }
+  return { ...save, content: plain(content, [began?.content, stored?.content]) }
 }
 
 function skillToSave(
@@ -147,10 +142,10 @@ function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
   if (!save.files) return save
   const stored = id === undefined ? null : getPromptFilesWithText(id, libraryId)
   const given = stored?.map(({ text }) => text) ?? []
-  const others = once(editorTexts)
+  const copied = copiedFrom(editorTexts)
   const files = save.files.map((file) =>
     'text' in file && file.text !== undefined && FOR_PEOPLE.test(file.path)
-      ? { ...file, text: plain(file.text, given, others) }
+      ? { ...file, text: plain(file.text, given, copied) }
       : file,
   )
   return { ...save, files }
@@ -158,12 +153,12 @@ function withPlainFiles<Save extends { files?: SkillFileInput[] }>(
 
 /** Those of the library, and of the earlier texts of the item: an AI may bring one back. */
 function wordsToCopy(readEarlier: () => readonly unknown[]) {
-  return wordsOfOthers(() => [...libraryTexts(), ...texts(readEarlier())])
+  return copiedFrom(() => [...libraryTexts(), ...texts(readEarlier())])
 }
 
 /** `given`: what the AI was given in the place of this text. */
-function plain(text: string, given: readonly unknown[], readOthers = editorTexts): string {
-  return plainTextFromAi(text, texts(given), readOthers)
+function plain(text: string, given: readonly unknown[], copied = copiedFrom(editorTexts)): string {
+  return plainTextFromAi(text, texts(given), copied)
 }
 
 /** Where a backslash may stand before a sign: all that an AI may have taken words from, but for Skills. */

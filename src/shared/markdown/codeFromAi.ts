@@ -4,7 +4,7 @@ import { parseJson } from '../json/parseJson.ts'
 import { codeAsSent, isTextList } from '../text/blocksCode.ts'
 import { asListed } from '../text/categories.ts'
 import { withTag } from '../text/tags.ts'
-import { textFromAi, wordsOfOthers } from './textFromAi.ts'
+import { copiedFrom, textFromAi } from './textFromAi.ts'
 
 type Library = {
   /** A block that is there. */
@@ -17,7 +17,7 @@ type Library = {
 export function codeFromAi(code: string, { storedBlock, readOthers, blockTypes }: Library): string {
   const document = parseJson(code) ?? parseJson(codeAsSent(code))
   if (!isPlainObject(document) || !Array.isArray(document.blocks)) return code
-  const others = wordsOfOthers(readOthers)
+  const copied = copiedFrom(readOthers)
   const blocks = document.blocks.map((block: unknown) => {
     if (!isPlainObject(block)) return block
     const { id, type, content, tags } = block
@@ -28,7 +28,7 @@ export function codeFromAi(code: string, { storedBlock, readOthers, blockTypes }
       ...block,
       ...(isOtherType && { type: asListed(type, blockTypes) }),
       ...(isTextList(tags) && { tags: tags.reduce<readonly string[]>(withTag, []) }),
-      ...(typeof content === 'string' && { content: textFromAi(content, given, others) }),
+      ...(typeof content === 'string' && { content: textFromAi(content, given, copied) }),
     }
   })
   return JSON.stringify({ ...document, blocks }, null, 2)

@@ -2,9 +2,9 @@
 // elsewhere. The block editor and the renderer of block text find them by these same rules.
 
 import { VARIABLE_TOKEN_RE } from '../text/variables.ts'
-import { seal } from './sealedText.ts'
+import { SEALED, seal } from './sealedText.ts'
 
-export const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'
+const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'
 const ATTRIBUTE = `[ \\t]+[\\w:@.-]+(?:[ \\t]*=[ \\t]*(?:"[^"\`\\n]*"|'[^'\`\\n]*'|[^\\s"'=<>\`]+))?`
 const COMMENT = '<!--(?:(?!<!--)[^`\\n])*?-->'
 const TAG = `${COMMENT}|<${NO_BRACKETED_ADDRESS}/?[a-z][\\w:.-]*(?:${ATTRIBUTE})*[ \\t]*/?>`
@@ -16,12 +16,18 @@ export const NO_SIGN = '\uFDD1'
 const IN_ADDRESS = `[^\\s<>()\`\\\\*"|${NO_SIGN}]`
 const IN_BRACKETS = `\\(${IN_ADDRESS}*\\)`
 const AT_ADDRESS_END = `[^\\s<>()\`\\\\*"|?!.,:;_'~${NO_SIGN}]`
-const ADDRESS = `(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*://(?:${IN_ADDRESS}|${IN_BRACKETS})*(?:${AT_ADDRESS_END}|${IN_BRACKETS})`
+const ADDRESS_END = `(?:${AT_ADDRESS_END}|${IN_BRACKETS})`
+const ADDRESS = `(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*://(?:${IN_ADDRESS}|${IN_BRACKETS})*${ADDRESS_END}`
+const MAIL = '(?<![\\w.+-])(?:mailto:)?[\\w.+-]+@(?:[a-z\\d-]+\\.)+[a-z\\d-]*[a-z\\d]'
+
+const PAGE = `(?<![a-z\\d+./-])(?:(?:https?|ftp)://|www\\.)(?:${IN_ADDRESS}|${IN_BRACKETS}|\\*(?=[\\w/]))*${ADDRESS_END}`
+
+/** The addresses that a shown text has links for. */
+export const LINKED = `${PAGE}|${MAIL}`
 
 const LITERAL = `${TAG}|${ADDRESS}`
 // An escaped sign begins no tag.
 const LITERAL_OR_ESCAPE = `\\\\[!-/:-@[-\`{-~]|${LITERAL}`
-const SEALED = new RegExp(`${LITERAL_OR_ESCAPE}|<${NO_BRACKETED_ADDRESS}(?=[a-z/!?])`, 'gi')
 
 /** Where they stand, in markdown or, with no escapes, in text. */
 export function literalSpans(text: string, hasEscapes: boolean) {
@@ -32,13 +38,22 @@ export function literalSpans(text: string, hasEscapes: boolean) {
   ).filter(({ start }) => !hasEscapes || text[start] !== '\\')
 }
 
-/**
- * Seals what would change them, and the variables that nobody has filled in. The sign of an
- * unfinished tag would begin HTML.
- */
+/** Seals the signs in them that would be formats. */
+export function sealAddresses(markdown: string): string {
+  return markdown.replace(new RegExp(`${PAGE}|${ADDRESS}`, 'gi'), (address) =>
+    address.replace(/[*_~&]/g, seal),
+  )
+}
+
+/** The same for tags, and for the variables that nobody has filled in. */
 export function sealLiterals(markdown: string): string {
-  return markdown.replace(VARIABLE_TOKEN_RE, seal).replace(SEALED, (found) => {
+  const literals = new RegExp(LITERAL_OR_ESCAPE, 'gi')
+  // In "{{a {{b}}}}", only "{{b}}" is one: sealed, it makes no variable of the rest.
+  const sealed = markdown.replace(VARIABLE_TOKEN_RE, (token) =>
+    token.search(SEALED) < 0 ? seal(token) : token,
+  )
+  return sealed.replace(literals, (found) => {
     if (found.startsWith('\\')) return found
-    return found.replace(found.startsWith('<') ? /[<*_~[\]!\\&:@]/g : /[*_~&]/g, seal)
+    return found.replace(found.startsWith('<') ? /[*_~[\]!\\&:@]/g : /[*_~&]/g, seal)
   })
 }

@@ -3,19 +3,16 @@
 // text, and so are stars that don't clearly stand around words.
 
 import type { JSONContent } from '@tiptap/core'
+import type { Token } from 'markdown-it'
 import { changeParagraphs } from './changeParagraphs.ts'
-import { emphasisParser, findEmphasis } from './findEmphasis.ts'
 import { SEPARATOR, signsOfChange } from './lineKinds.ts'
 import { ESCAPED } from './meantSlashes.ts'
-import { withPlainMarkers } from './plainMarkers.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
-import { type MarkedText, readInline } from './textGrammar.ts'
+import { type MarkedText, readInline, textGrammar } from './textGrammar.ts'
 import { isInside, joinSpans, type Span, tokenSpans, verbatimParts } from './verbatim.ts'
 import { writeParagraph, writtenStretches } from './writeParagraph.ts'
-import { readWrittenStars } from './writtenStars.ts'
-
-const parser = emphasisParser(readWrittenStars)
+import { findEmphasis } from './writtenStars.ts'
 
 export function readPastedText(text: string): JSONContent[] {
   return readText(plainTextToMarkdown(text)).content!
@@ -46,33 +43,28 @@ function unsealMarked({ text, marks }: MarkedText): MarkedText {
 /** What stays markdown is left as it is; of all else, nothing is taken for more than text. */
 export function sealPlainSigns(text: string, known: readonly Span[] = []): string {
   const kept = new Uint8Array(text.length)
+  for (const { index, 0: line } of text.matchAll(SEPARATORS))
+    kept.fill(1, index, index + line.length)
   for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)
   const comments = codeComments(text)
-  const markers = listMarkers(
-    withPlainMarkers(text, () => '_'),
-    comments,
-  )
-  for (const position of [...markers, ...starPositions(text, comments)]) kept[position] = 1
+  const found = [...listMarkers(text, comments), ...starPositions(text, comments)]
+  for (const position of found) kept[position] = 1
   // Of a row of stars, some may be meant.
   return text.replace(SIGNS, (signs, index: number) =>
     kept[index] || kept[index + signs.length - 1] ? signs : seal(signs),
   )
 }
 
+const SEPARATORS = new RegExp(SEPARATOR, 'gm')
 /** Within a word, underscores mean nothing: sealed, they would cut an address. In "- 12. 3.", one list begins. */
 const SIGNS =
   /[\\&]|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])|(?<=^[ \t]*(?:[-+*]|\d+[.)])[ \t]+\d+)[.)](?=[ \t])/gmu
 
 /** Lines between which no list, quote, heading or table begins. */
 const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
-// Between the stars of "*a = (char*)" and '*-a.txt' '*-b.txt'
-const TORN = /(?<!:)\([^()]*$|(?<![^\s([])["']$/
-/** "int *a,⏎int* b", but not "*Kind regards,⏎Anna*" */
-const TYPE = /[,;]\s*\n\s*(?:\w+ )?\w+$/
-
-function isInCode(words: string, next: string): boolean {
-  return TORN.test(words) || (/^ \w/.test(next) && TYPE.test(words))
-}
+/** What stands between the stars of "*a = (char*)", "*.ts", "*.js", and of declarations below each other. */
+const CODE =
+  /(?<!:)\([^()]*$|^[^(]*\)\s*[;{]|^["'][:,](?!.*["']$)|(?<![^\s([])["']$|[;{]\s*\n|,\s*\n\s+\w+$/
 
 /** Where the stars stand that bold and italic words begin and end with, as in documents and replies. */
 function starPositions(text: string, comments: readonly Span[]): number[] {
@@ -86,10 +78,10 @@ function starPositions(text: string, comments: readonly Span[]): number[] {
       words += `${lines.slice(words.length, start)}[${'x'.repeat(end - start - 2)}]`
     }
     words = (words + lines.slice(words.length)).replace(ESCAPED, 'xx')
-    for (const [start, { width, end }] of findEmphasis(parser, words)) {
+    for (const { start, end, width } of findEmphasis(words)) {
       if (lines[start] !== '*') continue
       if ([start, end - 1].some((sign) => isInside(comments, index + sign))) continue
-      if (isInCode(lines.slice(start + width, end - width), lines.slice(end, end + 2))) continue
+      if (CODE.test(lines.slice(start + width, end - width))) continue
       for (let sign = index; sign < index + width; sign += 1) {
         found.push(sign + start, sign + end - width)
       }
@@ -98,70 +90,61 @@ function starPositions(text: string, comments: readonly Span[]): number[] {
   return found
 }
 
-interface List {
-  markers: number[]
-  last: number
-  /** From one entry to the next: 1, or 0 where all have the same number. */
-  step: number | null
-  /** The editor counts a list through: with other numbers, it is text. */
-  isCounted: boolean
-  isAnnounced: boolean
-  /** Text stands right below it. */
-  isInText: boolean
+interface Entry {
+  /** Where its marker's sign stands. */
+  sign: number
+  number: number
+  /** It stands in the middle of a text. */
+  isLine: boolean
 }
 
-/** "12. 3. Meeting" has none, but "1. 12. 3. Meeting". */
-const MARKER = /^([ \t]*)(?:[-+*]|(\d{1,9})[.)](?![ \t]\d{1,2}\.[ \t](?!\d{1,2}\.[ \t])))(?=[ \t])/
-/** A title, another entry, or words before a colon. */
-const ANNOUNCES = /^(?:#|\*\*|[ \t]*(?:[-+*]|\d+[.)])[ \t])|[:：]\**\s*$/
+/** "12. 3. Meeting" begins with a date, but "1. 12. 3. Meeting" with a number. */
+const DATE = /^\s*\d{1,2}\.[ \t]\d{1,2}\.[ \t](?!\d{1,2}\.[ \t])/
+/** A title, its underline, or words before a colon. */
+const ANNOUNCES = /^(?:#|\*\*|={3,}$|-{3,}$)|[:：]\**\s*$/
 
-/** An entry has others like it, or stands by itself: one in the middle of a text is a line of that. */
+/** Of the lists that the editor would see, those that are meant as such. */
 function listMarkers(text: string, comments: readonly Span[]): number[] {
-  const changes = signsOfChange(text)
-  const separators: number[] = []
-  const lists: List[] = []
-  const open = new Map<string, List>() // by indent and kind
+  const lines: { line: string; start: number; above: string }[] = []
   let start = 0
   let above = ''
-  let isBelowBlank = false
   for (const line of text.split('\n')) {
-    const [marker, indent, number] = MARKER.exec(line) ?? []
-    if (isInside(comments, start)) {
-      // no list
-    } else if (SEPARATOR.test(line)) {
-      for (let index = start; index < start + line.length; index += 1) separators.push(index)
-    } else if (marker === undefined) {
-      if (isBelowBlank && /^\S/.test(line)) open.clear()
-      if (/^[^\s#>|]/.test(line)) for (const list of open.values()) list.isInText = true
-    } else if (number !== undefined || !changes.includes(marker.at(-1)!)) {
-      const kind = `${indent}${number === undefined ? '-' : '1'}`
-      for (const other of open.keys()) if (other.length > kind.length) open.delete(other)
-      const list = open.get(kind) ?? newList(above)
-      if (list.markers.length === 0) lists.push(list)
-      if (number !== undefined) countOn(list, Number(number))
-      list.markers.push(start + marker.length - 1)
-      open.set(kind, list)
-    }
-    isBelowBlank = line.trim() === ''
-    if (!isBelowBlank) above = line
+    lines.push({ line, start, above })
     start += line.length + 1
+    if (line.trim() !== '') above = line
   }
-  const isMeant = ({ markers, isCounted, isAnnounced, isInText }: List) =>
-    isCounted && (markers.length > 1 || isAnnounced || !isInText)
-  return [...separators, ...lists.filter(isMeant).flatMap(({ markers }) => markers)]
+  const markers: number[] = []
+  const changes = signsOfChange(text)
+  const tokens: Token[] = []
+  // As long as the text, with the only line ends that the parser knows.
+  textGrammar.block.parse(text.replaceAll('\r\n', ' \n'), textGrammar, {}, tokens)
+  const open: Entry[][] = []
+  let last = -1
+  for (const { type, map, info, markup } of tokens) {
+    if (type.endsWith('_list_open')) open.push([])
+    if (type.endsWith('_list_close')) {
+      const entries = open.pop()!
+      const outer = open.at(-1)?.at(-1)
+      if (outer && entries.length > 0) outer.isLine = false
+      const isText = open.length === 0 && entries.length === 1 && entries[0].isLine
+      if (!isText && isCounted(entries)) for (const { sign } of entries) markers.push(sign)
+    }
+    // Behind another one's marker, a number is a date or a sum.
+    if (type !== 'list_item_open' || map![0] === last) continue
+    last = map![0]
+    const { line, start, above } = lines[last]
+    if (changes.includes(markup) || DATE.test(line) || isInside(comments, start)) continue
+    const goesOn = lines.slice(last + 1, map![1]).some(({ line }) => /^[^\s#>|]/.test(line))
+    const isLine = goesOn && !ANNOUNCES.test(above) && !ANNOUNCES.test(line)
+    open.at(-1)!.push({ sign: start + line.indexOf(markup), number: Number(info), isLine })
+  }
+  return markers
 }
 
-function newList(above: string): List {
-  const isAnnounced = ANNOUNCES.test(above)
-  return { markers: [], last: 0, step: null, isCounted: true, isAnnounced, isInText: false }
-}
-
-function countOn(list: List, number: number) {
-  if (list.markers.length > 0) {
-    list.step ??= number - list.last
-    list.isCounted &&= number - list.last === list.step && (list.step === 0 || list.step === 1)
-  }
-  list.last = number
+/** The editor counts a list through, or repeats its number: with other ones, it is text. */
+function isCounted(entries: readonly Entry[]): boolean {
+  const steps = entries.slice(1).map(({ number }, index) => number - entries[index].number)
+  return steps.every((step) => step === steps[0] && (step === 0 || step === 1))
 }
 
 /**
@@ -174,12 +157,12 @@ function codeComments(text: string): Span[] {
   if (end >= 0 && !text.slice(0, end).includes('/*')) comments.push({ start: -1, end: end + 1 })
   const lastEnd = text.lastIndexOf('*/')
   // Each that begins before it has an end: none looks for one through all of the text.
-  const closed = text.slice(0, lastEnd + 2).matchAll(/\/\*(?=[*!\s])[\s\S]*?\*\//g)
+  const closed = text.slice(0, lastEnd + 2).matchAll(/(?<![\w*./-])\/\*(?=[*!\s])[\s\S]*?\*\//g)
   for (const { index, 0: comment } of lastEnd < 0 ? [] : closed) {
     comments.push({ start: index, end: index + comment.length })
   }
-  const rest = Math.max(lastEnd + 1, comments.at(-1)?.end ?? 0)
-  const open = text.slice(rest).search(/\/\*\*?[ \t]*\n/)
+  const rest = Math.max(lastEnd + 2, comments.at(-1)?.end ?? 0)
+  const open = text.slice(rest).search(/(?<![\w*./-])\/\*\*?[ \t]*\n/)
   if (open >= 0) comments.push({ start: rest + open, end: text.length })
   return comments
 }

@@ -28,11 +28,6 @@ export function seal(text: string): string {
   return sealed
 }
 
-/** Whether signs of markdown are sealed in a text. */
-export function hasSealedSigns(text: string): boolean {
-  return text.includes(String.fromCharCode(FIRST_DIGIT, FIRST_DIGIT))
-}
-
 /** A sealed text that a preview shows as a place to fill in. */
 export function sealedSlot(text: string): string {
   return SLOT_START + seal(text) + SLOT_END

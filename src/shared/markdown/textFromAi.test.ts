@@ -4,7 +4,7 @@ import { codeFromAi } from './codeFromAi.ts'
 import { plainText } from './plainText.ts'
 import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
-import { plainTextFromAi, textFromAi } from './textFromAi.ts'
+import { copiedFrom, plainTextFromAi, textFromAi } from './textFromAi.ts'
 import { writtenText } from './writtenText.ts'
 
 test('what is new in an AI’s text says what it wrote', () => {
@@ -40,19 +40,14 @@ for (const [what, handedBack, written] of [
   ['more signs in a given word', '2\\*3\\*4\\*5', '2*3*4*5'],
   [
     'new signs beside given ones',
-    `${GIVEN} C:\\temp\\_new *.a *.b`,
-    `${writtenText(GIVEN)} C:\\temp\\_new *.a *.b`,
+    `${GIVEN} C:\\temp\\new *.a *.b`,
+    `${writtenText(GIVEN)} C:\\temp\\new *.a *.b`,
   ],
   ['given signs that it reads right', '2*3*4 in src/*.ts, lib/*.ts', '2*3*4 in src/*.ts, lib/*.ts'],
   [
     'a format around given words',
     '**Keep 2\\*3\\*4** in __Bolder__',
     '**Keep 2*3*4** in __Bolder__',
-  ],
-  [
-    'signs with a backslash that a chat doesn’t show',
-    '28\\. Mai: T4 \\<0.5, K+ **5.8\\***, \\$40\n\n\\* measured \\_twice\\_, `n\\*`\\*\n\n| a\\|b\\* |\n|---|',
-    '28. Mai: T4 <0.5, K+ **5.8***, $40\n\n* measured _twice_, `n\\*`*\n\n| a\\|b* |\n|---|',
   ],
   [
     'code in a sentence',
@@ -64,13 +59,20 @@ for (const [what, handedBack, written] of [
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))
 }
 
-test('an AI hands back formulas as they are stored or as they are written', () => {
-  const written = 'pH &= 2 \\\\\n&= 4 \\\\ \\hline'
-  const stored = textFromAi(written, [])
-  for (const handedBack of [written, stored]) {
-    assert.equal(textFromAi(`${handedBack}\nThat is it.`, [stored]), `${stored}\nThat is it.`)
-  }
-})
+for (const written of [
+  'pH &= 2 \\\\\n&= 4 \\\\ \\hline',
+  "Write \\* for a star, and count(*) … LIKE 'T02\\_%' ESCAPE '\\'",
+]) {
+  test(`an AI hands back as it is stored or as it is written: ${written}`, () => {
+    const stored = textFromAi(written, [])
+    for (const handedBack of [written, stored]) {
+      assert.equal(textFromAi(`${handedBack}\nThat is it.`, [stored]), `${stored}\nThat is it.`)
+    }
+    // What stands in code elsewhere says nothing about the signs of a text.
+    const code = copiedFrom(() => [`\`\`\`\n${written}\n\`\`\``])
+    assert.equal(textFromAi(written, [], code), stored)
+  })
+}
 
 test('words copied from a library stay as they are, whatever is around them, and it is read once', () => {
   let reads = 0
@@ -89,14 +91,22 @@ test('words copied from a library stay as they are, whatever is around them, and
 
 test('copied words lose what stood for a sign, and nothing else', () => {
   const copied = 'Say "&lt;", A&amp;B; (x\\*y)\n2026\\. Good'
-  const plain = plainTextFromAi(copied, [], () => ['&lt; A&amp;B x\\*y\n\n2026\\. Good'])
+  const plain = plainTextFromAi(
+    copied,
+    [],
+    copiedFrom(() => ['&lt; A&amp;B x\\*y\n\n2026\\. Good']),
+  )
   assert.equal(plain, 'Say "<", A&B; (x*y)\n2026. Good')
 })
 
 test('a large table of empty cells is read at once', () => {
   const table = `2\\*3${'"",'.repeat(500_000)}x`
   assert.equal(
-    plainTextFromAi(table, [], () => []),
+    plainTextFromAi(
+      table,
+      [],
+      copiedFrom(() => []),
+    ),
     table,
   )
 })

@@ -1,121 +1,90 @@
 // How the text is read that an AI writes for a block or prompt. It was given the text as it is
-// stored, and hands most of that back: this part stays as it is. What is new in it is read as
-// pasted plain text is, since nobody has put backslashes before its signs.
+// stored, and hands most of that back: this part stays as it is. What is new in it says what the AI
+// wrote, letter by letter: it is read as pasted plain text is.
 
 import { once } from '../once.ts'
-import { ESCAPED, isCode, sealSlashes } from './meantSlashes.ts'
 import { plainTextToMarkdown } from './pastedText.ts'
-import { SEALED } from './sealedText.ts'
 import { joinSpans, type Span, verbatimParts } from './verbatim.ts'
 import { blocksIn } from './withClosedFence.ts'
 import { writtenText } from './writtenText.ts'
 
-/**
- * The text to store. `given`: what the AI was given in its place, as it is stored. It may also have
- * taken words from `others`.
- */
+/** Those of an AI's words that it has copied from other texts, as these are stored. */
+type CopiedWords = (words: readonly string[]) => ReadonlySet<string>
+
+/** The text to store. `given`: what the AI was given in its place, as it is stored. */
 export function textFromAi(
   text: string,
   given: readonly string[],
-  others: () => ReadonlySet<string> = () => new Set(),
+  copiedWords: CopiedWords = () => new Set(),
 ): string {
   if (given.includes(text)) return text
-  return plainTextToMarkdown(text, [...givenSpans(text, given, others), ...escapedSigns(text)])
+  const own = new Set(given.flatMap(wordsOf))
+  const newWords = wordsOf(text).filter((word) => hasEscapes(word) && !own.has(word))
+  const copied = copiedWords(newWords)
+  const signs = signsToGoOnWith(given, newWords)
+
+  const spans = (parts: RegExp, isKnown: (part: string) => boolean): Span[] =>
+    Array.from(text.matchAll(parts))
+      .filter(([part]) => isKnown(part))
+      .map(({ index, 0: part }) => ({ start: index, end: index + part.length }))
+  return plainTextToMarkdown(text, [
+    ...spans(/\S+/g, (word) => own.has(word) || copied.has(bareWord(word))),
+    ...spans(SIGNS, (sign) => signs.has(sign)),
+  ])
 }
 
-/** In code alone, a backslash stands before one of these: {"said": "\"Hi\""} */
-const NO_SIGN_OF_MARKDOWN = /["',:;/?@]/
+/** What stands for a sign. */
+const SIGNS = /\\[!-/:-@[-`{-~]|&#?\w+;/g
 
-/** The signs that a chat shows without the backslash before them. */
-function escapedSigns(text: string): Span[] {
-  if (!text.includes('\\') || isCode(text)) return []
-  const kept = new Uint8Array(text.length)
-  for (const { start, end } of codeIn(text)) kept.fill(1, start, end)
-  const escapes = sealSlashes(text).replace(SEALED, 'x').matchAll(ESCAPED)
-  return Array.from(escapes, ({ index }) => ({ start: index, end: index + 2 })).filter(
-    ({ start }) => !kept[start] && !NO_SIGN_OF_MARKDOWN.test(text[start + 1]),
-  )
-}
-
-/** A library has many texts, so their words are gathered once for all that is saved together. */
-export function wordsOfOthers(readOthers: () => readonly string[]): () => ReadonlySet<string> {
-  return once(() => wordsWithSigns(readOthers().filter(hasEscapes)))
-}
-
-/** Only words with such signs can be read in two ways. */
-const WORD_WITH_SIGNS = /(?<!\S)(?:[^\s\\&_*]*[\\&_*]\S*|(?:[-+]|\d{1,9}[.)])(?!\S))/g
-const ESCAPES = /(?:\\[!-/:-@[-`{-~]|&#?\w+;)+/g
-
-/** The words that stand in a given text, too, and the signs that are escaped as they are there. */
-function givenSpans(
-  text: string,
-  given: readonly string[],
-  others: () => ReadonlySet<string>,
-): Span[] {
-  const words = Array.from(text.matchAll(WORD_WITH_SIGNS))
-  const own = wordsWithSigns(given)
-  const isCopied = words.some(([word]) => !own.has(word) && escapesIn(word).length > 0)
-  const copied = isCopied ? others() : new Set()
-  const escapes = new Set(given.flatMap((text) => escapesIn(text).map(({ kind }) => kind)))
-  const knownPart = (word: string) =>
-    [word, bareWord(word)].find((part) => own.has(part) || copied.has(part))
-  return [
-    ...words.flatMap(({ index, 0: word }) => {
-      const part = knownPart(word)
-      if (part === undefined) return []
-      const start = index + word.indexOf(part)
-      return { start, end: start + part.length }
-    }),
-    ...escapesIn(text).filter(({ kind }) => escapes.has(kind)),
-  ]
-}
-
-function wordsWithSigns(texts: readonly string[]): Set<string> {
-  const words = new Set<string>()
-  for (const text of texts) {
-    for (const word of text.match(WORD_WITH_SIGNS) ?? []) words.add(word).add(bareWord(word))
-  }
-  return words
+/** After "2\*3\*4", an AI writes "2\*3\*5", unless it hands the text back as people read it. */
+function signsToGoOnWith(given: readonly string[], newWords: readonly string[]): Set<string> {
+  if (newWords.length === 0) return new Set()
+  const read = new Set(given.flatMap((stored) => wordsOf(writtenText(stored))))
+  const isAsRead = newWords.some((word) => read.has(word))
+  return new Set(isAsRead ? [] : given.flatMap((stored) => stored.match(SIGNS) ?? []))
 }
 
 /**
- * The same for what is kept as plain text, such as a comment or a Skill. Words that the AI has copied
- * from blocks and prompts lose the backslashes of the block editor there.
+ * The same for what is kept as plain text, such as a comment or a Skill: there, copied words lose the
+ * backslashes of the block editor.
  */
 export function plainTextFromAi(
   text: string,
   given: readonly string[],
-  readOthers: () => readonly string[],
+  copiedWords: CopiedWords,
 ): string {
   const own = new Set(given.flatMap(wordsOf))
-  const isNew = (word: string) => escapesIn(word).length > 0 && !own.has(word)
-  const copied = new Set(wordsOf(text).filter(isNew).map(bareWord))
+  const copied = copiedWords(wordsOf(text).filter((word) => !own.has(word)))
   if (copied.size === 0) return text
-  const written = new Map<string, string>()
-  const asTheyAre = new Set<string>()
-  for (const other of readOthers()) {
-    const escaped = other.match(WORD_WITH_ESCAPES) ?? []
-    if (!escaped.some((word) => copied.has(bareWord(word)))) continue
-    const words = wordsOf(other)
-    const said = wordsOf(writtenText(other))
-    if (said.length < words.length) continue // a backslash that breaks a line isn't said
-    for (const [index, word] of words.entries()) {
-      const part = bareWord(word)
-      const [before, after] = word.split(part, 2)
-      if (word === said[index]) asTheyAre.add(part)
-      else written.set(part, said[index].slice(before.length, said[index].length - after.length))
-    }
-  }
   const code = codeIn(text)
   let next = 0
   return text.replace(/\S+/g, (word, index: number) => {
     while (code[next]?.end <= index) next += 1
     const part = bareWord(word)
-    const plain = asTheyAre.has(part) ? undefined : written.get(part)
-    if (plain === undefined || !isNew(word) || code[next]?.start < index) return word
-    return word.replace(part, () => plain)
+    if (own.has(word) || !copied.has(part) || code[next]?.start < index) return word
+    return word.replace(part, () => writtenText(part))
   })
 }
+
+/** A library has many texts: they are read once for all that is saved together. */
+export function copiedFrom(readOthers: () => readonly string[]): CopiedWords {
+  const others = once(() =>
+    readOthers()
+      .filter(hasEscapes)
+      .map((text) => ({ text, words: escapedWords(text) })),
+  )
+  return (words) => {
+    const asked = escapedWords(words.join(' '))
+    if (asked.size === 0) return asked
+    const from = others().filter((other) => !other.words.isDisjointFrom(asked))
+    const stored = new Set(from.flatMap((other) => [...other.words.intersection(asked)]))
+    // In code, people read the backslash, too: there, it says itself.
+    const read = new Set(from.flatMap(({ text }) => [...escapedWords(writtenText(text))]))
+    return stored.difference(read)
+  }
+}
+
+const escapedWords = (text: string) => new Set(wordsOf(text).filter(hasEscapes).map(bareWord))
 
 /** Code in fences or indented, what stands between backticks, and all else in which a backslash is meant. */
 function codeIn(text: string): Span[] {
@@ -138,7 +107,6 @@ function codeIn(text: string): Span[] {
   return joinSpans(spans)
 }
 
-const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
 const OPENING = /^["'“‘«([*_]+(?=.)/
 /** Its semicolon belongs to it. */
 const REFERENCE_AT_END = /&#?\w{1,31};$/
@@ -156,20 +124,3 @@ function bareWord(word: string): string {
 
 const wordsOf = (text: string) => text.match(/\S+/g) ?? []
 const hasEscapes = (text: string) => /[\\&]/.test(text)
-
-/**
- * An AI that was given "2\*3" writes "4\*5", too. In "C:\_new" the backslash is a sign: it stands
- * between others.
- */
-function escapesIn(text: string): (Span & { kind: string })[] {
-  return Array.from(text.matchAll(ESCAPES), ({ index: start, 0: escaped }) => {
-    const end = start + escaped.length
-    const signs = new Set(escaped.match(/(?:\\\\)+|\\.|&#?\w+;/g))
-    return { start, end, kind: [alike(text[start - 1]), ...signs, alike(text[end])].join(' ') }
-  })
-}
-
-function alike(neighbour = ' '): string {
-  if (/\s/.test(neighbour)) return ''
-  return neighbour.replace(/\p{L}/u, 'a').replace(/\d/, '0')
-}

@@ -120,7 +120,8 @@ function keepsBackslash(content: string, markup: string): boolean {
   return markup === `\\${content}` || (markup[0] === '&' && /^[!#-%'-/:;=?@[-`{-~]$/.test(content))
 }
 
-function lineText(state: StateBlock, line: number): string {
+/** Without what stands around it, such as the marker of a list. */
+export function lineText(state: StateBlock, line: number): string {
   return state.src.slice(state.bMarks[line] + state.tShift[line], state.eMarks[line])
 }
 
@@ -170,7 +171,8 @@ function readParagraph(state: StateBlock, startLine: number, endLine: number): b
 /** The last fence that nothing closes up to a line: neither does it close those in between. */
 const unclosedFences = new WeakMap<StateBlock, { marker: string; start: number; end: number }>()
 
-function fenceLengthAt(state: StateBlock, startLine: number, endLine: number): number {
+/** How many lines the closed fence has that begins there; 0 without one. */
+export function fenceLengthAt(state: StateBlock, startLine: number, endLine: number): number {
   let end = startLine
   function lineAt(offset: number): string | null {
     end = startLine + offset

@@ -32,7 +32,7 @@ export const MarkdownDocumentView = memo(
           <div dangerouslySetInnerHTML={asMarkup(frontMatterHtml(frontMatter))} />
         )}
         <MarkdownParts
-          parts={documentParts(body).map((markdown) => ({ markdown }))}
+          parts={documentParts(body, isReply).map((markdown) => ({ markdown }))}
           render={isReply ? renderReply : renderMarkdownDocument}
         />
       </div>

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { plainText } from '../../shared/markdown/plainText.ts'
 import { resolveMarkdown } from '../../shared/markdown/resolveMarkdown.ts'
 import { sealedSlot } from '../../shared/markdown/sealedText.ts'
-import { blockHtml } from './blockMarkdown.ts'
+import { blockHtml, blockParts } from './blockMarkdown.ts'
 import { documentHtml } from './documentMarkdown.ts'
 
 const SLOT = sealedSlot('[a *b* c]')
@@ -14,7 +14,7 @@ for (const [what, markdown, html] of [
   [
     'an indented line right above words is one of theirs, other than code',
     '    f(*a*)\n\n    [Am]     F\nWhen night falls\n\n    f(*a*)\nruns',
-    '<pre>f(*a*)\n</pre>\n<p>    [Am]     F<br>When night falls</p>\n<pre>f(*a*)\n\n</pre>\n<p>runs</p>',
+    '<pre>f(*a*)\n</pre>\n<p>    [Am]     F<br>When night falls</p>\n<pre>f(*a*)\n</pre>\n<p>runs</p>',
   ],
   ['what looks like a link definition is text', '[Tone]: friendly', '<p>[Tone]: friendly</p>'],
   [
@@ -71,7 +71,11 @@ for (const [what, markdown, html] of [
     '<ul>\n<li><ol>\n<li>a</li>\n<li>b</li>\n</ol>\n</li>\n</ul>',
   ],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
-  ['a picture that leads nowhere', '[![a](b.png)](#c)', '<p>[a](#c)</p>'],
+  [
+    'a link that leads nowhere is words',
+    '[![a](b.png)](c) for [CUSTOMER](company)',
+    '<p>[a](c) for [CUSTOMER](company)</p>',
+  ],
   [
     'each entry has the number that is written',
     'Q1\n1. yes\n2. no\n\n1. one\n5. five',
@@ -142,6 +146,10 @@ test('a text in thousands of levels is shown as it is', () => {
   const markdown = `${'> '.repeat(5000)}x`
   assert.equal(blockHtml(markdown), `<p>${'&gt; '.repeat(5000)}x</p>`)
   assert.equal(plainText(markdown), markdown)
+})
+
+test('a part of a text looks as it does in the whole, also with braces in braces', () => {
+  assert.deepEqual(blockParts('{{a|{{b}}}}').map(blockHtml), ['<p>{{a|{{b}}}}</p>\n'])
 })
 
 test('a task list shows its boxes as text, in blocks and documents', () => {

@@ -1,9 +1,8 @@
 import { plainText } from '../../shared/markdown/plainText.ts'
-import { textFromAi } from '../../shared/markdown/textFromAi.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { writtenText } from '../../shared/markdown/writtenText.ts'
 import { blockHtml } from './blockMarkdown.ts'
-import { replyHtml } from './documentMarkdown.ts'
+import { blockTextOf, replyHtml } from './documentMarkdown.ts'
 import { rememberCopy } from './lastCopy.ts'
 import { sanitizeCopiedHtml } from './sanitize.ts'
 
@@ -14,7 +13,7 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
 
 /** Where only plain text is taken, a chat reply keeps its signs, but no backslash that isn't shown. */
 export async function copyReplyToClipboard(reply: string): Promise<void> {
-  const text = textFromAi(reply, [])
+  const text = blockTextOf(reply)
   const html = withHardSpaces(sanitizeCopiedHtml(replyHtml(reply)))
   await copyFormatted(text, html, writtenText(text), reply)
 }
@@ -22,7 +21,7 @@ export async function copyReplyToClipboard(reply: string): Promise<void> {
 /** As it is written, but in a block it says what it is shown as. */
 export async function copyDocumentToClipboard(written: string): Promise<void> {
   await navigator.clipboard.writeText(written)
-  rememberCopy({ html: '', text: textFromAi(written, []), written })
+  rememberCopy({ html: '', text: blockTextOf(written), written })
 }
 
 async function copyFormatted(

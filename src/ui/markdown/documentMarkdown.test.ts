@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { documentHtml, documentParts, replyHtml } from './documentMarkdown.ts'
+import { writtenText } from '../../shared/markdown/writtenText.ts'
+import { blockTextOf, documentHtml, documentParts, replyHtml } from './documentMarkdown.ts'
 
 const WORDS = 'One sentence of a long answer, with [a link][docs]. '.repeat(20)
 const SECTIONS = Array.from({ length: 20 }, (_, index) => `## ${index}\n\n${WORDS}`)
@@ -19,6 +20,13 @@ test('each part knows the links that are defined elsewhere', () => {
   for (const html of parts.map(documentHtml)) {
     assert.match(html, /<a href="https:\/\/a.b\/\(c\)" title="Its &quot;title&quot;">a link<\/a>/)
   }
+})
+
+test('a reply shows the sources that no link leads to', () => {
+  const sources = '[1]: https://a.b\n[2]: https://c.d'
+  const shown = (reply: string) => documentParts(reply, true).map(replyHtml).join('')
+  assert.match(shown(`Sources:\n\n${sources}`), /\[1\]: .*\[2\]: /)
+  assert.doesNotMatch(shown(`It grew [1], and fell [2].\n\n${sources}`), /\]: /)
 })
 
 test('each entry has the number that is written, but where all have the same', () => {
@@ -58,5 +66,14 @@ test('code that is still being written is left as it is', () => {
   assert.equal(
     replyHtml(`See [1].\n\n\`\`\`\n${code}`),
     replyHtml(`See [1].\n\n\`\`\`\n${code}\n\`\`\``),
+  )
+})
+
+test('a copied reply has no backslash that it isn’t shown with', () => {
+  const reply =
+    '28\\. Mai: T4 \\<0.5, K+ **5.8\\***, \\$40\n\n\\* measured \\_twice\\_, `n\\*`\\*\n\n| a\\|b\\* |\n|---|'
+  assert.equal(
+    writtenText(blockTextOf(reply)),
+    '28. Mai: T4 <0.5, K+ **5.8***, $40\n\n* measured _twice_, `n\\*`*\n\n| a\\|b* |\n|---|',
   )
 })

@@ -3,7 +3,7 @@
 
 import DOMPurify, { type Config } from 'dompurify'
 import { hasRightToLeft, setDirections, withoutMarks } from './directions.ts'
-import { OPENABLE_LINK } from './meantMarkup.ts'
+import { OPENABLE_LINK } from './reader.ts'
 
 const BLOCK_RULES: Config = {
   ALLOW_DATA_ATTR: false,

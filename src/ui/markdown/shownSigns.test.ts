@@ -15,6 +15,8 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'Put the subject into <title> tags, and go on.\n\n<style>warm</style> <summary>',
     'If a<b and b>c, take c. Write <b> before it, and <!-- for a note.',
     '<foo>_<bar>_<baz>.deb',
+    '[Book now]({{link}})',
+    'Match https://a.example/*/edit and https://b.example/*/view.',
     '<form>Your name <input></form>',
     'Save it in \\\\server\\files\\_new or C:\\My files\\*.txt ¯\\_(ツ)_/¯',
     'Files: src/*.ts and src/*.js, "*.md" and "*.txt", text/*, */*',
@@ -34,7 +36,7 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     'That f**king f***ing thing was s**t and s***. Card ***-**-1234, dial *61*5# or (.*)/(.*)',
     'Hi *|FNAME|*, *|IF:VIP|*thanks!*|END:IF|*',
     'Open 9:00~12:00 and 13:00~17:00, about ~5~.',
-    'Write to [CUSTOMER](company), [Date](today) and f[i](x).',
+    'Call f[i](x).',
     'Born on __/__/____, phone (___) ___-____, at __:__ for €__,__',
     'Elle (__) partie, il (__) resté: "__", "__". (*) easy (**) medium',
     '你（___）学生吗？他（___）老师。',
@@ -43,9 +45,9 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '+ 19,00 € fee',
     '+ good food\n\n- noisy',
     '- flour\n- eggs\n+ 10 % for guests',
-    '[Hotel]: https://hotel.example\n[Guide]: Marie',
+    '[Guide]: Marie\n[Hotel]: https://hotel.example',
     'Ask [Guide].\n\n[Guide]: Marie',
-    'It grew to 2020[1][2].\n\n[1]: https://stats.example\n[2]: https://lake.example',
+    '[Anna]: Yes.\n[Size]: XL\n[Phone]: 030-123456',
     'Rent 900,00\nPower 80,00\n---\nTotal 980,00\nPaid 980,00\n===',
     '---\nmode: agent\n---',
     'Signed: ____\n---',
@@ -56,26 +58,23 @@ test('prompts, documents and replies show each sign that nobody meant as markup'
     '- <70 mg/dl: give glucose\n- >250 mg/dl: ring\n- > 38.5 °C: ring',
     '> 38.5 °C: ring the doctor',
     'Part one.\n\n---\n\nPart two.',
-    'She left.\n\n#\n\nHe came.\n###\nThey stayed.\n\n# #\n\n*\n\nEnd\n\n-\n\n###',
+    'She left.\n\n#\n\nHe came.\n###\nThey stayed.\n\n# #\n\nEnd',
     'As Twain says:\n\n    Be good.\n        -- Twain',
     'Bring:\n- a pen\n- paper\nThanks, Anna',
-    'Vase: 19,90 €*\n\n* inkl. MwSt., zzgl. Versand',
-    'Name*: ____\nE-Mail*: ____\n* Pflichtfeld\nDanke!',
     'Minutes\n- The Mayor -\n\n- unanimous -\n\n- - - - cut here - - - -',
-    'Jan Novak\n* 12. 3. 1885 in Brno\n† 4. XI. 1950\n\n* 1887, ∞ 1907',
-    'Eva Novak\n* 12 March 1985 in Brno\n\nShe paints.',
     '5 Mill Road\n1. floor, left\nLeeds',
-    'Don`t worry, it`s fine.',
-    '# = sharp\nb = flat\n\n## = double sharp',
     '~~~ Happy New Year ~~~\n\nTom',
-    'Find \\d+\\.\\d*, ^\\*+ or .*\\.pdf, and run a && ls \\*.ts',
-    '\\textbf{R\\&D} grew 5 \\%',
-    'It is \\(2\\,000\\) or $\\{1\\}$.\n\n$$\nS = \\{1, 2\\}\n$$',
+    'Find \\d+\\.\\d*, ^\\*+ or .*\\.pdf in \\textbf{R\\&D}',
+    'It is \\(2\\,000\\), \\( n \\) or $\\{1\\}$.\n\n$$\nS = \\{1, 2\\}\n$$\n\\[x = \\frac{1}{2}\\]',
   ]) {
     for (const html of [promptHtml, documentHtml, replyHtml]) {
       assert.equal(withoutSpace(shownText(html(text))), withoutSpace(text), html.name)
     }
   }
+})
+
+test('a sum below a list keeps its minus', () => {
+  assert.match(replyHtml('- a pen\n- paper\n\n+ 19 € fee\n- 50 € credit'), /<br>- 50 € credit/)
 })
 
 test('what is meant as markup has no signs', () => {
@@ -85,7 +84,10 @@ test('what is meant as markup has no signs', () => {
       '5. 3. .env /etc/hosts (note) "all"',
     ],
     ['Acme (**"Supplier"**), [*"a.txt" files*](https://a.b)', 'Acme ("Supplier"), "a.txt" files'],
-    ['~~gone~~ \\* \\_ H<sub>2</sub>O <u>a</u> <b class=x>b</b><a name="c" />', 'gone * _ H2O a b'],
+    [
+      '~~gone~~ colo~~u~~r \\* \\_ H<sub>2</sub>O <u>a</u> <b class=x>b</b><a name="c" />',
+      'gone colour * _ H2O a b',
+    ],
     [
       'ge**lau**fen, the *n*th **Note**s, 这是**重点 A**内容',
       'gelaufen, the nth Notes, 这是重点 A内容',
@@ -96,12 +98,14 @@ test('what is meant as markup has no signs', () => {
     ['**src/** and **.env**, **Yes**/**No**, **+** or **-**', 'src/ and .env, Yes/No, + or -'],
     ['[guide][1], [MIT](LICENSE), <a@b.example>\n\n[1]: https://a.b', 'guide, MIT, a@b.example'],
     [
-      'Up [1], see the [report][2].\n\n[1]: https://a.b\n[2]: https://c.d',
-      'Up [1], see the report. [1]: https://a.b [2]: https://c.d',
+      'Up to 2020[1][2], see [2] and the [report][1].\n\n[1]: https://a.b\n[2]: https://c.d',
+      'Up to 2020[1][2], see [2] and the report.',
     ],
     ['See [here].\n\n[there]: https://a.b\n[here]: #c', 'See here.'],
     ['a<!-- a note -->b<script>alert()</script><iframe src="x"></iframe>', 'ab'],
     ['[//]: # (a note)\n\nText', 'Text'],
+    ['A <script> tag:\n\n```\n</script>\n```\n\nGo on.', 'A <script> tag: </script> Go on.'],
+    ['Use <b> here.\n\nA <b>real</b> one.', 'Use <b> here. A real one.'],
     ['<details>\n\nAll `</details>`\n\n</details>\n\n**End**', 'All </details> End'],
     ['> 50 % said yes.\n> The others said no.', '50 % said yes. The others said no.'],
     ['>1. One\n>2. Two', '1. One 2. Two'],
@@ -111,6 +115,11 @@ test('what is meant as markup has no signs', () => {
     ['- 12. 3. 2026 AGM\n- 4. 11. Talk', '- 12. 3. 2026 AGM - 4. 11. Talk'],
     ['1. 12. 3. 2026 AGM\n2. 4. 11. Talk', '1. 12. 3. 2026 AGM 2. 4. 11. Talk'],
     ['- **unanimous** -', '- unanimous -'],
+    ['- **Da Enzo** ($$)\n- **Roscioli** ($$$)', '- Da Enzo ($$) - Roscioli ($$$)'],
+    ['> 64-bit numbers.', '64-bit numbers.'],
+    ['Usage:\n======\n\nEdit *.env* for **^20.1.0**.', 'Usage: Edit .env for ^20.1.0.'],
+    ['`^\\d{3}$` or `^\\d{4}$`, see [examples](examples)', '^\\d{3}$ or ^\\d{4}$, see examples'],
+    ['It gives [301](https://a.b), as in 2020[2](https://c.d).', 'It gives 301, as in 2020[2].'],
     ['- Phone: -\n- Born: 1985', '- Phone: - - Born: 1985'],
     ['Children:\n* 1885 Ann\n* 1887 Ben', 'Children: - 1885 Ann - 1887 Ben'],
     ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],

@@ -129,7 +129,7 @@ for (const [tool, input, ...expected] of [
     'create_prompt',
     { name: 'Lab', staticText: 'K+ 5.8\\*' },
     'Create prompt "Lab" in library "Personal"',
-    ['Text', null, 'K+ 5.8*'],
+    ['Text', null, 'K+ 5.8\\*'],
   ],
   // The folder decides, too.
   [

@@ -209,7 +209,7 @@ async function changesOf(
     const key = STORED_AS[field] ?? field
     const old = await storedValue(key, stored, reader)
     const sent = key === 'promptSteps' ? asSteps(value) : value
-    const [was, will] = isBlockText(key, stored, args) ? asRead(old, sent) : [old, sent]
+    const [was, will] = isBlockText(key, stored) ? asRead(old, sent) : [old, sent]
     after.push(...(await fieldTexts(key, will, reader)))
     const isOff = typeof value === 'boolean' && old === undefined
     before.push(...(await fieldTexts(key, isOff ? false : was, reader)))
@@ -217,10 +217,7 @@ async function changesOf(
   return changesBetween(before, after)
 }
 
-function isBlockText(field: string, stored: Fields, { format, skill }: ToolArguments): boolean {
-  if (stored.id === undefined) {
-    return field === 'content' || (field === 'staticText' && format !== 'markdown' && !skill)
-  }
+function isBlockText(field: string, stored: Fields): boolean {
   if (field === 'content') return Object.hasOwn(stored, 'scopedToPromptId')
   return field === 'staticText' && stored.kind === 'prompt'
 }

@@ -26,9 +26,11 @@ export const PLAIN_TEXTS = [
   'if __name__ == "__main__":\n    print(f"{a_b_c}")',
   'const f = <T,>(a: T[]) => a.map((_, i) => `x_\\n`)',
   "SELECT *, a.* FROM `t_a` WHERE x_1 <> '_' AND y * 2 > 3",
+  "SELECT count(*) FROM a WHERE b LIKE 'T02\\_%' ESCAPE '\\' AND c ~* '\\(old\\)'",
+  'Write \\* for a star, \\% in LaTeX, and find \\[(.*?)\\] in my notes.',
   'char *a, **b; /* both */ int c = *a * *b;',
   'int f(char *a,\n      char* b, int n) {\n  long *x = (long*)a;\n  char *s;/* of *all* */\n}',
-  'only: ["**/a.txt", "**/b.txt", "c/**/d.txt"]\nstart = s.indexOf("/*"), end = s.indexOf("*/")',
+  'only: ["**/a.txt", "**/b.txt", "c/**/d.txt"]\n"./a/*": "./b/*"\nstart = s.indexOf("/*"), end = s.indexOf("*/")',
   '/**\n * Adds _one_\n * @param {number} n_\n */',
   // shell lines
   'ls *.txt && rm -rf build/* dist/**/*.js',

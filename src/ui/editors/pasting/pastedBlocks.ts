@@ -87,7 +87,8 @@ function readBlock(element: HTMLElement): Block[] {
     const lines = joinBlocks(inner).split('\n')
     return [part(lines.map((line) => `> ${line}`.trimEnd()).join('\n'))]
   }
-  if (/^h[1-6]$/.test(name)) return [part(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)]
+  const title = /^h[1-6]$/.test(name) && onOneLine(inner)
+  if (title) return [part(`${'#'.repeat(Number(name[1]))} ${title}`)]
   inner[0].above ||= hasRoom(element, 'marginTop')
   inner.at(-1)!.below ||= hasRoom(element, 'marginBottom')
   return inner

@@ -4,7 +4,7 @@
 import { changeParagraphs } from '../../../shared/markdown/changeParagraphs.ts'
 import { escapeHtml } from '../../../shared/markdown/escapeHtml.ts'
 import { fenceMarker } from '../../../shared/markdown/fences.ts'
-import { PATH, FORMULA as WRITTEN_FORMULA } from '../../../shared/markdown/meantSlashes.ts'
+import { NO_MARKUP } from '../../../shared/markdown/meantSlashes.ts'
 import { renderedBlocks } from '../../../shared/markdown/verbatim.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { splitFrontMatter } from '../../markdown/frontMatter.ts'
@@ -58,9 +58,7 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const html = clipboard.getData('text/html')
   const plain = clipboard.getData('text/plain').replace(/\r\n?/g, '\n')
   if (isSourceText(html)) return null
-  const body = parsed(html)
-  readControls(body)
-  const markdown = htmlToMarkdown(body)
+  const markdown = htmlToMarkdown(parsed(html))
   if (markdown === '') return null
   const copied = copiedHere(markdown)
   if (copied) return withLineEnds(copied.written)
@@ -78,7 +76,7 @@ export function withoutHeading(markdown: string): string {
 
 /** In formulas and paths, documents show the block editor's backslashes, and so do other readers. */
 function withoutSlashes(markdown: string, written: string): string {
-  const parts = [WRITTEN_FORMULA, PATH, /\w_\{/g].flatMap((kind) => written.match(kind) ?? [])
+  const parts = [...NO_MARKUP, /\w_\{/g].flatMap((kind) => written.match(kind) ?? [])
   return [...new Set(parts)].reduce((text, part) => {
     const signs = Array.from(part, (sign) => `\\\\?${sign.replace(/[^\w\s]/g, '\\$&')}`)
     return text.replace(new RegExp(signs.join(''), 'g'), () => part)
@@ -101,7 +99,7 @@ function withLineEnds(markdown: string): string {
 }
 
 /** Between lines with text, also in a quote. */
-const LINE_BREAK = /^(?=.*[^\s>])(.*?) *\n(?=[ \t>]*[^\s>])/gm
+const LINE_BREAK = /^(?=.*[^\s>])(.*?) *\n(?=.*[^\s>])/gm
 
 /** The text that was copied from a preview in this window, if that is what the HTML says. */
 export function copiedHere(markdown: string): Copy | null {
@@ -117,6 +115,7 @@ export function copiedHere(markdown: string): Copy | null {
 export function htmlToMarkdown(html: HTMLElement): string {
   // An editor's own text, as it stands there.
   if (html.querySelector('[data-pm-slice]')) html.style.whiteSpace = 'pre-wrap'
+  readControls(html)
   readSymbols(html)
   markWordLists(html)
   removeIndents(html)

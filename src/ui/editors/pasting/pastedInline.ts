@@ -90,43 +90,56 @@ function marksOf({ localName, style }: HTMLElement, marks: number): number {
   return (isBold ? BOLD : 0) | (isItalic ? ITALIC : 0)
 }
 
+type Signs = [before: string, after: string]
+
+const isWord = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
+
 /** What stands before and behind an element's text; null for what needs no signs. */
-function signsOf(element: HTMLElement, text: string, before: string): [string, string] | null {
+function signsOf(element: HTMLElement, text: string, before: string): Signs | null {
   const { localName, style } = element
-  if (localName === 'img') {
-    const address = openable(element.getAttribute('src'))
-    const description = element.getAttribute('alt')
-    const isEmoji = /^(?:(?:\d\ufe0f?\u20e3|ℹ|[^\p{L}\p{N}])+|:[\w+-]+:)$/u.test(description ?? '')
-    // It only decorates, as a logo in a mail does, whose description nobody has read.
-    if (description === '' || (!address && !isEmoji)) return null
-    return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
-  }
+  if (localName === 'img') return pictureSigns(element)
   if (!text) return null
-  const isWord = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
-  const next = element.nextSibling?.textContent?.[0]
-  if (localName === 'a') {
-    const href = element.getAttribute('href')
-    const address = openable(href)
-    const isFootnote = /^(?:\[[^[\]]+\]|\^?\d+)$/.test(text) && href?.includes('#')
-    // Some word processors begin the note itself with it, without a space.
-    if (isFootnote && /^\n?$/.test(before) && isWord(next)) return ['', ' ']
-    const isTag = /^(?:\p{L}*#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
-    const saysAll = address === null || isTag || text.includes(bareAddress(address))
-    return saysAll || isFootnote ? null : ['[', `](${address})`]
-  }
+  if (localName === 'a') return linkSigns(element, text, before)
   if (/^(?:code|kbd|samp|tt)$/.test(localName)) {
     return text.includes('`') ? ['`` ', ' ``'] : ['`', '`']
   }
   if (/^(?:del|s|strike)$/.test(localName) || style.textDecoration.includes('line-through')) {
-    // Between a word and another sign, they begin and end nothing.
+    // Between a word and another sign, they begin and end nothing: "~~55 %~~62 %".
+    const next = element.nextSibling?.textContent?.[0]
     return [
       isWord(before) && !isWord(text[0]) ? ' ~~' : '~~',
       isWord(next) && !isWord(text.at(-1)) ? '~~ ' : '~~',
     ]
   }
-  // Without a sign, a power or a footnote's number would make another number.
   const isRaised = localName === 'sup' || style.verticalAlign === 'super'
-  if (!isRaised || !/[^\s([+]/.test(before)) return null
+  return isRaised && /[^\s([+]/.test(before) ? raisedSigns(element, text, before) : null
+}
+
+function pictureSigns(picture: HTMLElement): Signs | null {
+  const address = openable(picture.getAttribute('src'))
+  const description = picture.getAttribute('alt')
+  const isEmoji = /^(?:(?:\d\ufe0f?\u20e3|ℹ|[^\p{L}\p{N}])+|:[\w+-]+:)$/u.test(description ?? '')
+  // It only decorates, as a logo in a mail does, whose description nobody has read.
+  if (description === '' || (!address && !isEmoji)) return null
+  return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
+}
+
+function linkSigns(link: HTMLElement, text: string, before: string): Signs | null {
+  const href = link.getAttribute('href')
+  const address = openable(href)
+  const isFootnote = /^(?:\[[^[\]]+\]|\^?\d+)$/.test(text) && href?.includes('#')
+  if (isFootnote) {
+    // Some word processors begin the note itself with it, without a space.
+    const next = link.nextSibling?.textContent?.[0]
+    return /^\n?$/.test(before) && isWord(next) ? ['', ' '] : null
+  }
+  const isTag = /^(?:\p{L}*#(?!\d+$)[^\s/]+|@[^\s/]+(?: \p{Lu}\S*)*)$/u.test(text)
+  const saysAll = address === null || isTag || text.includes(bareAddress(address))
+  return saysAll ? null : ['[', `](${address})`]
+}
+
+/** Without a sign, a power or a footnote's number would make another number. */
+function raisedSigns(element: HTMLElement, text: string, before: string): Signs | null {
   const around = `${element.previousSibling?.textContent}|${text}|${element.nextSibling?.textContent}`
   if (/[.,]/.test(before) && CENTS.test(around)) return null
   if (/\d/.test(before) && isFractionTop(element)) return [' ', '']
@@ -162,7 +175,7 @@ function openable(address: string | null): string | null {
 function putSigns(
   { signs, marks }: InlineText,
   added: string,
-  [before, after]: [string, string],
+  [before, after]: Signs,
   mark: number,
 ) {
   const start = signs.length - added.length

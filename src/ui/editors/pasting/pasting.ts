@@ -22,7 +22,6 @@ import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
 import { lastCopiedText } from '../../markdown/lastCopy.ts'
-import { readControls } from './controls.ts'
 import { copiedHere, htmlToMarkdown, isSourceText, parsed, withoutHeading } from './pastedHtml.ts'
 import { rowsInTable } from './pastedRows.ts'
 
@@ -71,7 +70,6 @@ const FOREIGN = ':not(p, ul, ol, li, strong, em, br, [data-escaped])'
 function withMarkdown(html: string, { $from, $to }: Selection): string {
   const body = parsed(html)
   if (body.querySelector('[data-pm-slice]') && !body.querySelector(FOREIGN)) return html
-  readControls(body)
   const markdown = htmlToMarkdown(body)
   const copied = copiedHere(markdown)
   const text = copied ? asOneText(copied.text) : markdown

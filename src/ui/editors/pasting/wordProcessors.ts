@@ -96,9 +96,11 @@ const SIGN = /^\s*(?:([·•▪◦‣§o–➢❖✓☐☑-])|(\d+)[.)]|\(?(?:[a
 export function markWordLists(html: HTMLElement): void {
   for (const paragraph of html.querySelectorAll('p')) {
     const label = paragraph.querySelector('[style*="mso-list:Ignore"]')?.textContent
-    const [sign = label, bullet, number] = SIGN.exec(paragraph.textContent) ?? []
+    // On a Mac, the hard spaces of a label may have become usual ones.
+    const start = label === undefined ? paragraph.textContent : `${label.trim()}\u00A0 `
+    const [sign, bullet, number] = SIGN.exec(start) ?? [label]
     if (sign === undefined) continue
-    removeStart(paragraph, sign.length)
+    removeStart(paragraph, paragraph.textContent.indexOf(label ?? '') + (label ?? sign).length)
     const list = document.createElement(bullet ? 'ul' : 'ol')
     const entry = document.createElement('li')
     const level = /mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1]

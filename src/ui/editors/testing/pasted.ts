@@ -133,7 +133,7 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
       SPACED,
       entry('Symbol', '·', 'Rule'),
       entry('"Courier New"', 'o', 'Part', 2),
-      entry('Symbol', '·', 'Rule'),
+      entry('Symbol', '·', 'Rule').replaceAll('&nbsp;', ' '),
       line('Steps'),
       entry('Arial', '1.', 'Shake'),
       line('Warning'),
@@ -315,13 +315,18 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
   ],
   [
     'numbers at the start of headings and cells, where no list begins',
-    '<h2>1. Names</h2><table border="1"><tr><td>12. May</td><td>- 5 °C</td></tr><tr><td>-</td><td>-</td></tr><tr><td>2.</td><td>* net</td></tr></table>',
+    '<h2>&nbsp;</h2><h2>1. Names</h2><table border="1"><tr><td>12. May</td><td>- 5 °C</td></tr><tr><td>-</td><td>-</td></tr><tr><td>2.</td><td>* net</td></tr></table>',
     '## 1. Names\n\n| 12. May | - 5 °C |\n| --- | --- |\n| \\- | \\- |\n| 2. | * net |',
   ],
   [
     'a message of several lines',
     '<div style="white-space: break-spaces;">Hook\nStory</div>',
     'Hook↵Story',
+  ],
+  [
+    'a letter whose lines begin with a wide space',
+    '<p>　お世話になっております。<br>　シュミットです。</p>',
+    '　お世話になっております。↵　シュミットです。',
   ],
   [
     'a file with front matter, sent in a message',
