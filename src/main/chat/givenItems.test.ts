@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
+import type { ToolResult } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
 import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
@@ -158,17 +159,23 @@ for (const [what, prepare] of Object.entries(CASES)) {
       assert.equal((await use(write, next)).isError, undefined)
     }
 
-    // An AI app that is started again goes on with the texts that it had before: with those of AI apps …
-    assert.equal((await openTools()(write, change)).isError, undefined)
-    // … and not with one that a person has written since, whoever has sorted it after that.
+    // An AI app that is started again has read nothing yet: not what another one has written since …
+    const isText = what !== 'the name of a folder'
+    const assertRefused = ({ isError, text }: ToolResult, words: RegExp) => {
+      assert.equal(isError, isText || undefined)
+      if (isText) assert.match(text, words)
+    }
+    assertRefused(await openTools()(write, change), /changed this meanwhile(.|\n)*Short 2/)
+    // … nor what a person has, whoever has sorted it after that.
     person()
     const { id } = change as { id: string }
     const itemType = getPrompt(id) ? 'prompt' : getBlock(id) && 'block'
     if (itemType) await openTools()('add_tags', { itemType, id, tags: ['new'] })
     const again = openTools()
-    const { isError, text } = await again(write, change)
-    if (what === 'the name of a folder') assert.equal(isError, undefined)
-    else assert.match(text, /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again/)
+    assertRefused(
+      await again(write, change),
+      /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again/,
+    )
     await again(read, input)
     assert.equal((await again(write, change)).isError, undefined)
   })
@@ -188,6 +195,27 @@ test('an AI app that is started again may fill what is empty, and replaces no te
   const changeSize = (patch: object) => openTools()('update_variable', { id: size, ...patch })
   assert.match((await changeSize({ choices: ['S', 'L'] })).text, /meanwhile(.|\n)*By hand/)
   assert.equal((await changeSize({ value: 'S', hasDefault: true })).isError, undefined)
+  const { id: other } = createPrompt({ ...written, staticText: 'Short' })
+  const { id: set } = createPrompt({
+    ...written,
+    saveMode: 'dynamic',
+    format: 'set',
+    promptIds: [id],
+  })
+  for (const others of [{ promptIds: [other] }, { steps: [{ promptId: other }] }]) {
+    const late = await openTools()('update_prompt_set', { id: set, ...others })
+    assert.match(late.text, /changed this meanwhile/)
+  }
+
+  // Of tags and files, it takes none away that it hasn't heard of.
+  const skill = { kind: 'skill', skill: { name: 'trip' }, staticText: 'Old' } as const
+  const mine = { path: 'mine.md', text: 'By hand' }
+  const { id: trip } = createPrompt({ ...written, ...skill, tags: ['mine'], files: [mine] })
+  const files = [{ path: 'a.md', text: 'Short' }]
+  await openTools()('update_prompt', { id: trip, tags: ['theirs'], files })
+  assert.deepEqual(getPrompt(trip)?.tags, ['mine', 'theirs'])
+  const texts = getPromptFilesWithText(trip)?.map(({ text }) => text)
+  assert.deepEqual(texts, ['Short', 'By hand'])
 })
 
 test('an AI app’s own saves of a Skill don’t stop its next ones, in whichever form', async (t) => {
@@ -204,7 +232,9 @@ test('an AI app’s own saves of a Skill don’t stop its next ones, in whicheve
     ['update_prompt', { name: 'My trip', description: 'Plans trips', staticText: 'One\r\nTwo' }],
     ['update_skill', { skillMd: skillMd('Short'), files: files('4') }],
   ]
-  for (const [name, change] of saves) {
+  for (const [index, [name, change]] of saves.entries()) {
+    // Whoever sorts it meanwhile has left its words alone.
+    updatePrompt(id, { tags: [`${index}`] })
     const { isError, text } = await use(name, { id, ...change })
     assert.equal(isError, undefined, text)
   }
@@ -237,12 +267,12 @@ test('what a person wrote in a new Skill, or a block that came in code, isn’t 
     await use('update_prompt_from_code', { ...built, id: prompt.id, code: same })
   }
   const changed = code({ id: blockId, content: 'Short' })
-  for (const { text } of [
-    await use('update_skill', { id: skill.id, skillMd: skillMd('Short') }),
-    await use('update_prompt_from_code', { ...built, id: prompt.id, code: changed }),
-  ]) {
-    assert.match(text, /changed this meanwhile(.|\n)*By hand/)
-  }
+  const late = await use('update_skill', { id: skill.id, skillMd: skillMd('Short') })
+  assert.match(late.text, /changed this meanwhile(.|\n)*By hand/)
+  // The prompt itself doesn't tell the words of its blocks.
+  await use('get_prompt', { id: prompt.id })
+  const { text } = await use('update_prompt_from_code', { ...built, id: prompt.id, code: changed })
+  assert.match(text, /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again with get_block/)
 })
 
 test('a prompt that was made a text of its blocks, or blocks of its text, can be changed once it is read', async (t) => {
@@ -280,7 +310,9 @@ test('a comment or variable that a person has changed since isn’t deleted befo
     const { id } = change as { id: string }
     await use(read, input)
     person()
-    assert.match((await use(write, { id })).text, /changed this meanwhile(.|\n)*By hand/)
+    for (const reader of [use, openTools()]) {
+      assert.match((await reader(write, { id })).text, /changed this meanwhile(.|\n)*By hand/)
+    }
     await use(read, input)
     assert.equal((await use(write, { id })).isError, undefined)
   }

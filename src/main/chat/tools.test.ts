@@ -113,6 +113,19 @@ test('the line of a deleted variable has the value that has gone, not the one th
   assert.equal(lines[1], 'Deleted a variable "address". It was: New Street')
 })
 
+test('a variable isn’t deleted with a yes for the value that it had before', async (t) => {
+  await openTestApi(t)
+  const { id } = createVariable({ name: 'address', value: 'Old Street' })
+  const tools = buildTools(chatRequest, async ({ describe }) => {
+    await describe()
+    updateVariable(id, { value: 'New Street' })
+    return true
+  })
+  const remove = () => tools.find(({ name }) => name === 'delete_variable')!.run({ id }, 'call')
+  assert.match((await remove()).text, /changed this meanwhile(.|\n)*New Street/)
+  assert.equal((await remove()).isError, undefined)
+})
+
 test('a small model doesn’t replace a text that it has read only in part', async (t) => {
   await openTestApi(t)
   const plan = planChatTools({

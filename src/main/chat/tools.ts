@@ -174,11 +174,11 @@ function libraryRun(
         hooks.onDone(callId, declinedToolCall(name, await describe()))
         return { text: DECLINED_TOOL_RESULT }
       }
-      // A yes is for what the card said.
-      const isSame =
-        !described ||
-        isDeepStrictEqual(await described, await describeChange(tool, input, call.secondLook()))
-      if (!isSame) throw new LibraryToolError(409, CHANGED_SINCE_ASKED)
+      // A yes is for what the card said. What the same chat has changed since had cards of its own.
+      const known = (id: string) => call.known(id) ?? call.before(id)
+      const lookAgain = () => describeChange(tool, input, { request, known, shown: call.shown })
+      const isSame = !described || isDeepStrictEqual(await described, await lookAgain())
+      if (!isSame && call.isAlone) throw new LibraryToolError(409, CHANGED_SINCE_ASKED)
     } catch (error) {
       // Nobody is asked for what can't be saved.
       if (error instanceof LibraryToolError) return end(refusal(error.message))

@@ -100,12 +100,6 @@ function readStamps(db: DatabaseSync, entityType: EntityType, items: readonly Ra
     .all(idsJson(items))
 }
 
-/** Comments and variables have no versions that would tell it. */
-export function isChangedViaAiApp(table: 'notes' | 'variables', id: string): boolean {
-  const changed = getDb().prepare(`SELECT 1 FROM ${table} WHERE id = ? AND updated_via = 'ai-app'`)
-  return changed.get(id) !== undefined
-}
-
 type Author = { by: string | null; via: string | null }
 
 /** The creator is whoever saved the first version: the row itself knows only its last change. */

@@ -1,7 +1,7 @@
 import { AppError } from '../../shared/errors.ts'
 import type { ListDelta, ListedBlock, ListedPrompt } from '../../shared/items.ts'
 import { getBlockVersions, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
-import { isChangedViaAiApp, withBlockLibraryFields } from '../library/libraryFields.ts'
+import { withBlockLibraryFields } from '../library/libraryFields.ts'
 import {
   allVersionCounts,
   listNews,
@@ -74,7 +74,7 @@ const READS = {
   variable(id: string, libraryId: string) {
     const variable = getVariableWithUsedBy(id, libraryId)
     if (!variable) throw new AppError(404, 'Variable not found')
-    return { ...variable, updatedViaAiApp: isChangedViaAiApp('variables', id) }
+    return variable
   },
   unresolvedVariables: getUnresolvedVariables,
   search: searchLibrary,

@@ -3,10 +3,15 @@ import { cutText } from '../cutText.ts'
 /** More of it is there for whoever reads the item again. */
 const MAX_SHOWN = 10_000
 
+/** What get_prompt doesn't tell of a prompt. */
+const READ_BY: Readonly<Record<string, string>> = { blocks: 'get_block', files: 'get_skill' }
+
 /** What a model is told of a change that others have overtaken: `overtaken` as `settleSave` gives it. */
 export function changedMeanwhile(overtaken: Readonly<Record<string, unknown>>): string {
   const now = Object.entries(overtaken).map(([field, value]) => `${field}: ${inWords(value)}`)
-  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\nRead it again, and send your change to that.`
+  const [tool] = Object.keys(overtaken).flatMap((field) => READ_BY[field.split('.', 1)[0]!] ?? [])
+  const again = tool ? `Read it again with ${tool}` : 'Read it again'
+  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\n${again}, and send your change to that.`
 }
 
 function inWords(value: unknown): string {

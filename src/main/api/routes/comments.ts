@@ -9,7 +9,6 @@ import {
   getExpectedOutputAttachment,
   getExpectedOutputs,
 } from '../../library/expectedOutputs.ts'
-import { isChangedViaAiApp } from '../../library/libraryFields.ts'
 import { createNote, deleteNote, getNote, getNotes, updateNote } from '../../library/notes.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { ANSWERED, route } from '../route.ts'
@@ -49,8 +48,7 @@ export const commentRoutes = [
 
   route('GET', '/notes/:id', {}, ({ id }) => {
     const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
-    const note = getNote(id, libraryId) ?? notFound(NOTE_MISSING)
-    return { ...note, updatedViaAiApp: isChangedViaAiApp('notes', id) }
+    return getNote(id, libraryId) ?? notFound(NOTE_MISSING)
   }),
   route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, async ({ id, body }) => {
     const libraryId = requireLibraryOf('note', id, NOTE_MISSING)

@@ -4,6 +4,7 @@ import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
 import { readsTheSame } from '../../text/readingKey.ts'
+import { usersOf } from '../../usersOf.ts'
 import type { ApprovalChange } from '../chats.ts'
 import { type ApiRequest, itemPath } from '../tools/tool.ts'
 import { argumentsOf } from '../words/arguments.ts'
@@ -92,16 +93,10 @@ export class CardReader {
   /** Who stays, archived or not, and is built with any of these blocks, or runs any of these prompts. */
   async usersOf(ids: readonly string[]): Promise<ApprovalChange | null> {
     const users = await this.#asShown(`users of ${ids}`, async () => {
-      const used = new Set(ids)
       // A chat's plain list doesn't say what a prompt is made of.
       const lists = [false, true].map((archived) => this.list(`/prompts?archived=${archived}`))
       const prompts = (await Promise.all(lists)).flat() as unknown as Prompt[]
-      const names = prompts
-        .filter(({ id, saveMode, blockRefs = [], promptIds = [] }) => {
-          const parts = [...blockRefs.map(({ blockId }) => blockId), ...promptIds]
-          return saveMode === 'dynamic' && !used.has(id) && parts.some((part) => used.has(part))
-        })
-        .map(({ name }) => name)
+      const names = usersOf(ids, prompts).map(({ name }) => name)
       return countedNames(names, 'prompt')
     })
     return usedBy(users)

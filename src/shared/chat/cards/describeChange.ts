@@ -55,9 +55,9 @@ export async function describeChange(
   const sent = Object.entries(args).filter(
     ([field]) => !ADDRESS.has(field) && !Object.hasOwn(card.instead ?? {}, field),
   )
-  const began = typeof args.id === 'string' ? known(args.id) : null
-  const settled = asSettled(sent, began ?? stored, stored)
-  await assertNotOvertaken(args, known, reader)
+  const began = (typeof args.id === 'string' && known(args.id)) || stored
+  const settled = asSettled(sent, began, stored)
+  await assertNotOvertaken(args, began, stored, { known, reader })
   const changes = await changesOf(Object.fromEntries(settled), stored, reader)
   const shown = changes.filter(
     ({ key, after }) => !card.tells?.includes(key) || !isTold(after, card.action),
@@ -94,39 +94,35 @@ function asSettled(
   sent: readonly [field: string, value: unknown][],
   began: Fields,
   stored: Fields,
+  place = '',
 ): [field: string, value: unknown][] {
   const isKept = ([field]: readonly [string, unknown]) => Object.hasOwn(stored, field)
   const save = { ...Object.fromEntries(sent.filter(isKept)), began }
   const { patch, overtaken } = settleSave(save, stored)
-  if (Object.keys(overtaken).length > 0) {
-    throw new LibraryToolError(409, changedMeanwhile(overtaken))
+  const others = Object.entries(overtaken).map(([field, value]) => [`${place}${field}`, value])
+  if (others.length > 0) {
+    throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(others)))
   }
   const kept = Object.entries(patch).filter(([, value]) => value !== undefined)
   return [...kept, ...sent.filter((entry) => !isKept(entry))]
 }
 
 /** Code holds the texts of a prompt's own blocks, and a SKILL.md those of a Skill. */
-async function assertNotOvertaken(args: ToolArguments, known: Call['known'], reader: CardReader) {
-  for (const { id, ...words } of referencesIn(args.code)) {
+async function assertNotOvertaken(
+  { code, skillMd }: ToolArguments,
+  began: Fields,
+  stored: Fields,
+  { known, reader }: { known: Call['known']; reader: CardReader },
+) {
+  for (const { id, ...words } of referencesIn(code)) {
     const block = await reader.item('block', id)
-    if (block?.scopedToPromptId) asSettled(Object.entries(words), known(id) ?? block, block)
+    if (!block?.scopedToPromptId) continue
+    asSettled(Object.entries(words), known(id) ?? block, block, `blocks.${id}.`)
   }
-  const began = typeof args.id === 'string' ? known(args.id) : null
-  if (args.skillMd === undefined || !began) return
-  const sent = Object.entries(skillParts(args.skillMd))
-  if (began.skillMd === undefined) {
-    asSettled(sent, began, (await reader.item('prompt', args.id)) ?? began)
-  } else {
-    const now = await storedValue('skillMd', args, reader)
-    asSettled(sent, skillParts(began.skillMd), skillParts(now))
-  }
-}
-
-function skillParts(skillMd: unknown): Fields {
   const parsed = parseSkillMd(String(skillMd))
-  if (!parsed.ok) return {}
-  const { description, fields, instructions } = parsed
-  return { description, skill: fields, staticText: instructions }
+  if (skillMd === undefined || !parsed.ok) return
+  const { description, fields: skill, instructions: staticText } = parsed
+  asSettled(Object.entries({ description, skill, staticText }), began, stored)
 }
 
 function usualCard(does: string, { item, kind, place }: CardFacts): ToolCard {

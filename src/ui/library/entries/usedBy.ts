@@ -1,6 +1,7 @@
 import type { ListedPrompt } from '../../../shared/items.ts'
 import { counted } from '../../../shared/text/counted.ts'
 import { promptSetsUsing } from '../../../shared/text/promptSets.ts'
+import { usersOf } from '../../../shared/usersOf.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import type { LibraryLists } from '../../foundation/state/libraryLists.ts'
 
@@ -52,15 +53,10 @@ export function usersLeft(
   { blocks, prompts }: { blocks: readonly string[]; prompts: readonly string[] },
   lists: Pick<LibraryLists, 'prompts' | 'archivedPrompts'>,
 ): UsersLeft {
-  const all = [...lists.prompts, ...lists.archivedPrompts]
-  const setsOf = promptSetsUsing(all)
-  const going = new Set(prompts)
-  const left = (users: readonly { id: string; name: string }[]) =>
-    [...new Set(users)].filter(({ id }) => !going.has(id)).map(({ name }) => name)
-  return {
-    usedByPrompts: left(blocks.flatMap((id) => promptsReferencingBlock(id, all))),
-    usedBySets: [...new Set(left(prompts.flatMap((id) => setsOf.get(id) ?? [])))],
-  }
+  const left = usersOf([...blocks, ...prompts], [...lists.prompts, ...lists.archivedPrompts])
+  const namesOf = (isSet: boolean) =>
+    left.filter(({ format }) => (format === 'set') === isSet).map(({ name }) => name)
+  return { usedByPrompts: namesOf(false), usedBySets: [...new Set(namesOf(true))] }
 }
 
 export function usedByLabel(count: number, noun: string): string {
