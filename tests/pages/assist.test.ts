@@ -5,6 +5,7 @@ import type { BlockVersion, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { reaches } from '../support/keyboard.ts'
 import { startModelServer } from '../support/modelServer.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 async function openBlock(t: TestContext) {
   const server = await startModelServer()
@@ -117,11 +118,35 @@ test('what is typed for AI assist never lands in the text, whatever it begins wi
   await page.keyboard.type('cris')
   const wish = page.getByRole('textbox', { name: 'What should change?' })
   assert.equal(await wish.inputValue(), 'cris')
+  await wish.fill('')
   await button('Run').focus()
+  // Without a pause, however slow the machine is.
+  const session = await page.context().newCDPSession(page)
+  const type = (key: string) =>
+    session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key })
+  await Promise.all([...'2 Sätze weniger'].map(type))
+  assert.equal(await wish.inputValue(), '2 Sätze weniger')
   server.play('Shorter.')
-  await page.keyboard.type('2 Sätze weniger')
+  await page.keyboard.press('Enter')
   await button('Accept').waitFor()
   assert.equal(await text.innerText(), written)
+
+  // By the figure alone, a suggestion is asked for, and the person goes on writing.
+  await button('AI assist').click()
+  await reaches(page, 'Run')
+  await page.keyboard.press('2')
+  await reaches(page, 'Text')
+  await page.keyboard.type('Mine. ')
+  await text.getByText('Mine.').waitFor()
+  await button('AI assist').click()
+  assert.equal(await wish.inputValue(), '')
+  // Enter only says it sooner.
+  await reaches(page, 'Run')
+  const before = server.requests.length
+  await page.keyboard.press('2')
+  await page.keyboard.press('Enter')
+  await t.waitFor(() => assert.ok(server.requests.length > before), { timeout: PATIENCE_MS })
+  assert.doesNotMatch(JSON.stringify(server.requests.at(-1)?.body), /Instruction: 2"/)
 })
 
 test('where a long text comes back short, both lengths are told', async (t) => {

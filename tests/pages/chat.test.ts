@@ -515,7 +515,7 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, changed)
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByText('Fill in what it also asks for.').waitFor()
-  await panel.getByLabel('tone').fill('kindly')
+  await panel.getByLabel('tone').and(page.locator(':focus')).fill('kindly')
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await page.getByText('Ran Article').waitFor()
   // The new chat gets its name from it too.

@@ -110,6 +110,10 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await button(page, 'Use it').click()
   await keyboard.type('s')
   await field(page, 'Description').fill('Finds the frame size.')
+  // Whoever goes on to the instructions writes none of them here.
+  await keyboard.press('Tab')
+  await keyboard.type('Ask')
+  assert.equal(await field(page, 'Description').inputValue(), 'Finds the frame size.')
   await field(page, 'Instructions').fill('Ask {{who}}. Read refs/sizes.md.')
 
   await addFile('New file')

@@ -329,6 +329,9 @@ test('values that are being filled in come back to their own item, where values 
     ['Prompts', 'Visit', 'Copy to Clipboard', 'Eve is in.'],
   ] as const) {
     await fillIn(screen, name, copy, notes)
+    // Also while the person looks at another one.
+    const others = app.page().getByRole('option', { name: name === 'Visit' ? 'Report' : 'Visit' })
+    if (screen === 'Chat & Browse') await others.click()
     await app.untilKept(notes)
     const page = await app.killAndStart()
     await offered(page, `${name}: “Fill in your values”`)

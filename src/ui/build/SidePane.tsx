@@ -104,8 +104,8 @@ export function SidePane(props: SidePaneProps) {
 }
 
 function StoredSkillActions({ build, hasChanged }: SidePaneProps) {
-  const { copy, download, dialogs, ...state } = useSkillActions()
   const { activePrompt, skill } = build
+  const { copy, download, dialogs, ...state } = useSkillActions(activePrompt?.id)
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-2 px-4 pb-3">
       <SkillActionButtons

@@ -26,7 +26,6 @@ import { useRanNames } from './conversation/useRanNames.ts'
 import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
-import { VALUES_OPENER } from './promptPanel/preview/useEntryRun.ts'
 import { useChatSession } from './session/useChatSession.ts'
 import { namedSkill } from './skills/slashSkill.ts'
 import { useChatSkills } from './skills/useChatSkills.ts'
@@ -225,7 +224,7 @@ export function ChatScreen() {
 
 /** Values that were typed in this pane come back there. */
 function HiddenPrompts({ onWanted }: { onWanted: () => void }) {
-  useOpener(VALUES_OPENER, onWanted)
+  useOpener('chat', onWanted)
   return null
 }
 

@@ -37,7 +37,7 @@ export function SkillPanes({ skill, hasChanges, ...panes }: SkillPanesProps) {
   // Nobody has done anything wrong yet.
   const messages = item || hasChanges ? build.messages : NO_MESSAGES
   const documents = useLinkableDocuments(libraryId)
-  const actions = useSkillActions()
+  const actions = useSkillActions(item?.id)
   // What they change isn't drawn anew while the text is typed.
   const changeFrontMatter = useLatestCallback((frontMatter: FrontMatterState) =>
     change({ skill: { ...skill, frontMatter } }),

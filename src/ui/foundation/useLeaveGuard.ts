@@ -62,7 +62,7 @@ export function useLeaveGuard(
     if (!open) return
     return () => {
       const text = unsavedText(form)
-      if (text && !text.isForOneCopy) dropText(text)
+      if (text) dropText(text)
     }
   }, [form, open])
   const isUnsaved = open && hasEdits

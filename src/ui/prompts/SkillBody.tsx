@@ -18,7 +18,7 @@ import { useResolvedPrompt } from './useResolvedPrompt.ts'
 /** A Skill as it leaves the library, with its files. */
 export function SkillBody({ prompt, onEdit, onClose }: PromptViewProps) {
   const { resolved, read } = useResolvedPrompt(prompt)
-  const { copy, download, busy, copied, dialogs } = useSkillActions()
+  const { copy, download, busy, copied, dialogs } = useSkillActions(prompt.id)
   const copySkill = () => copy(prompt.id)
   useScreenHandle({ cancelEdit: onClose, copyCurrent: copySkill })
 

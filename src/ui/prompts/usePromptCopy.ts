@@ -1,7 +1,7 @@
 import type { ListedPrompt } from '../../shared/items.ts'
 import type { BlockChoice } from '../items/prompts/useBlockChoice.ts'
-import { valuesOwner } from '../items/runtime/useReturningValues.ts'
 import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
+import { valuesOwner } from '../items/runtime/valuesOwner.ts'
 import type { useResolvedPrompt } from './useResolvedPrompt.ts'
 
 /** Copies a prompt as it is now, or only some of its blocks. */

@@ -3,7 +3,10 @@ import { isForField } from '../foundation/controls/fieldKeys.ts'
 /** Where a letter does nothing. */
 const WITHOUT_LETTERS = 'button:not([role]), a, [role=separator]'
 
-/** The text with several lines that Tab has led out of last. */
+/** Not a box before another one: whoever leaves that by Tab goes on to the next. */
+const TEXT = 'textarea:not([enterkeyhint=next]), [contenteditable]'
+
+/** The text that Tab has led out of last. */
 let left: HTMLElement | null = null
 
 /**
@@ -14,7 +17,7 @@ export function typeOnInText(event: KeyboardEvent) {
   const { key, defaultPrevented } = event
   const focused = document.activeElement
   if (key === 'Tab') {
-    if (focused?.matches('textarea, [contenteditable]')) left = focused as HTMLElement
+    if (focused?.matches(TEXT)) left = focused as HTMLElement
   } else if (/^(Enter|\S)$/u.test(key)) {
     const isTyped = key !== 'Enter' && isForField(event) && !defaultPrevented
     if (isTyped && focused?.matches(WITHOUT_LETTERS)) left?.focus()

@@ -1,5 +1,13 @@
 import { Sparkles } from 'lucide-react'
-import { type FormEvent, type KeyboardEvent, type RefObject, useId, useRef, useState } from 'react'
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from 'react'
 import { visibleAiSuggestions } from '../../../shared/ai/instructions/instructionSet.ts'
 import { AI_ASSIST_INSTRUCTION_LIMIT } from '../../../shared/ai/limits.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -14,6 +22,9 @@ import { useAiAssist } from '../useAiAssist.tsx'
 import type { Rewrite, RewriteRequest } from './useRewrite.ts'
 
 const MAX_SUGGESTIONS = 3
+
+/** Whoever has pressed the figure of a suggestion, and nothing else for so long, means that. */
+const PAUSE_MS = 700
 
 /** A narrow pane has no room for it beside the formatting. */
 const CAPTION = '@max-[340px]/pane:sr-only'
@@ -94,9 +105,18 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
   function submit(event: FormEvent) {
     event.preventDefault()
     event.stopPropagation()
-    run(instruction)
+    if (meant.current) meant.current()
+    else run(instruction)
   }
+  const soon = useRef(0)
+  /** Runs the suggestion whose figure was pressed, if nothing has followed. */
+  const meant = useRef<() => void>(null)
+  useEffect(() => () => clearTimeout(soon.current), [])
   function takeKey(event: KeyboardEvent) {
+    clearTimeout(soon.current)
+    // Enter only says it sooner.
+    if (event.key === 'Enter') return
+    meant.current = null
     const { target, currentTarget } = event
     const isTyping = target instanceof HTMLInputElement
     // In the menu of models, keys look for a name.
@@ -107,16 +127,17 @@ function AssistFields({ runButton, typed, onRun }: AssistFieldsProps) {
     const place = /\p{L}/u.test(event.key) ? '' : event.code
     const digit = /^[1-3]$/.exec(event.key)?.[0] ?? /^Digit([1-3])$/.exec(place)?.[1]
     const suggestion = digit && !event.shiftKey && suggestions[Number(digit) - 1]
-    if (suggestion) {
-      event.preventDefault()
-      run(suggestion.instruction)
-      // Whoever meant to write "2 sentences less" is still typing: none of that belongs in the text.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-      getSelection()?.removeAllRanges()
-    } else if (target === runButton.current && /^\S$/u.test(event.key)) {
-      // Whoever writes at once means the field, and the next space would press the button.
+    // Whoever writes at once means the field, and the next space would press the button.
+    if (suggestion || (target === runButton.current && /^\S$/u.test(event.key))) {
       field.current?.focus()
     }
+    if (!suggestion) return
+    // So does whoever goes on, as with "2 sentences less".
+    meant.current = () => {
+      typed.current = instruction
+      run(suggestion.instruction)
+    }
+    soon.current = window.setTimeout(meant.current, PAUSE_MS)
   }
 
   return (

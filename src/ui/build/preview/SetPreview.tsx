@@ -5,8 +5,8 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
-import { VALUES_TITLE } from '../../items/runtime/useReturningValues.ts'
 import { useRuntimeCopy } from '../../items/runtime/useRuntimeCopy.tsx'
+import { VALUES_TITLE } from '../../items/runtime/valuesOwner.ts'
 import { finishText } from '../../items/text/useFinishedText.ts'
 import type { CanvasEntry } from '../composition/build.ts'
 import { composeSet } from '../steps/stepView.ts'
@@ -23,7 +23,7 @@ export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPrevi
   // Another set that is opened here has a key of its own.
   const key = `values of set ${useId()}`
   useForgottenText(key)
-  const owner = { key, opener: key, what: `“${VALUES_TITLE}”` }
+  const owner = { key, what: `“${VALUES_TITLE}”` }
   const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
   // A prompt may have changed since it was shown, and the set before somebody comes back to its values.
   const read = useLatestCallback(async () => composeSet(entries, await readStepsAgain(steps)))

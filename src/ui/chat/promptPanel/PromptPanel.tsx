@@ -2,10 +2,9 @@ import { Sparkles } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
-import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
+import { useOpener } from '../../foundation/state/droppedText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import type { TypedValues } from '../../items/runtime/useReturningValues.ts'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { useEntrySearch } from '../../library/entries/useEntrySearch.ts'
 import { useFolderEntries } from '../../library/entries/useFolderEntries.ts'
@@ -13,7 +12,7 @@ import { EntryList } from './EntryList.tsx'
 import { PanelHeader } from './PanelHeader.tsx'
 import { createPanelSort, foldersOf, matchesFilter } from './panelChoices.ts'
 import { EntryPreview } from './preview/EntryPreview.tsx'
-import { type PendingRun, type RunAction, resumeRun, VALUES_OPENER } from './preview/useEntryRun.ts'
+import type { RunAction, RunRequest } from './preview/useEntryRun.ts'
 import { type PanelChoices, usePanelChoices } from './usePanelChoices.ts'
 
 interface PromptPanelProps {
@@ -42,17 +41,20 @@ function LoadedPanel({ action }: PromptPanelProps) {
     query === '' ? !listed.includes(entry) : !matchesFilter(entry, choices.filter)
   const shown = selected && !isOut(selected) ? selected : null
   if (selected && !shown) setSelectedKey(null)
-  const [returns, setReturns] = useState(0)
-  useOpener<TypedValues<PendingRun>>(VALUES_OPENER, ({ again }) => {
-    const entry = entries.find(({ key }) => key === again.entry.key)
-    if (!entry) return keepOffering()
+  // Whoever looks at another one while they fill in values finds them as they were.
+  const [asking, setAsking] = useState<readonly string[]>([])
+  const previews = entries.filter((entry) => entry === shown || asking.includes(entry.key))
+  function show(entry: ArtifactEntry) {
     if (isOut(entry)) {
       choices.changeScope(null)
       choices.changeFilter(null)
     }
-    resumeRun(again)
     setSelectedKey(entry.key)
-    setReturns(returns + 1)
+  }
+  useOpener<RunRequest>('chat', ({ kind, id }) => {
+    const entry = entries.find((it) => it.kind === kind && it.id === id)
+    if (entry) show(entry)
+    else openItem(kind, id) // says what became of it
   })
   const open = ({ kind, id }: ArtifactEntry) => openItem(kind, id)
 
@@ -82,14 +84,18 @@ function LoadedPanel({ action }: PromptPanelProps) {
         />
       </div>
       <div className="min-h-0 flex-3 scrolls-4 border-t">
-        {shown ? (
+        {previews.map((entry) => (
           <EntryPreview
-            key={`${shown.key} ${returns}`}
-            entry={shown}
+            key={entry.key}
+            entry={entry}
+            hidden={entry !== shown}
+            onWanted={() => show(entry)}
+            onAsk={setAsking}
             action={action}
             onOpen={open}
           />
-        ) : (
+        ))}
+        {!shown && (
           <p className="flex h-full flex-col items-center justify-center gap-2 py-4 text-center text-balance text-text-3">
             <Sparkles aria-hidden className="size-5" />
             Select a prompt or block above to preview it.

@@ -9,6 +9,7 @@ import { useEffect, useState } from 'react'
 import { useLatestCallback } from '../useLatestCallback.ts'
 import type { ScreenId, ScreenTarget } from './screens.ts'
 import { type DroppedText, guardForms } from './unsavedForms.ts'
+import { useThisScreen } from './useScreen.ts'
 
 /** How many of those that were closed the next start offers at most. */
 const MOST_CLOSED = 20
@@ -24,11 +25,12 @@ let dropped: readonly DroppedText[] = []
 /** What was closed since the program started, offered or not. */
 let closed: readonly DroppedText[] = []
 let comingBack: DroppedText | null = null
+/** By what they open, and the screen that they stand in: one may be hidden. */
 const openers = new Map<string, (held: unknown) => void>()
 
 export function dropText(text: DroppedText) {
   const left = { ...text, closedIn: current }
-  if (text.isKept) closed = [...closed, left].slice(-MOST_CLOSED)
+  if (text.isKept && !text.isForOneCopy) closed = [...closed, left].slice(-MOST_CLOSED)
   setDropped([...dropped, left])
 }
 
@@ -81,7 +83,8 @@ export function bringTextBack(
     comingBack = text
     setDropped(dropped)
   }
-  const opener = text.opener && openers.get(text.opener)
+  const opener =
+    openers.get(`${text.opener} in ${current}`) ?? openers.get(`${text.closedIn} in ${current}`)
   if (!opener && text.target) return open(text.target, begin)
   // The form may be open: then it begins anew.
   guardForms(
@@ -108,20 +111,24 @@ export function keepOffering() {
 
 /**
  * For what opens such a form, at once or when it is shown again. `open` gets what the form held; one that
- * is open already begins anew.
+ * is open already begins anew. `what` may also be the screen, for all that was closed there and has no
+ * other opener now.
  */
-export function useOpener<Held>(name: string, open: (held: Held) => void) {
+export function useOpener<Held>(what: string, open: (held: Held) => void) {
   const opener = useLatestCallback(open)
+  const screen = useThisScreen()
+  const name = `${what} in ${screen}`
   useEffect(() => {
     const openIt = (held: unknown) => opener(held as Held)
     // Several parts of a screen may open the same.
     const isFirst = !openers.has(name)
     openers.set(name, openIt)
-    if (isFirst && comingBack?.opener === name) opener(comingBack.held as Held)
+    const isWanted = comingBack && [comingBack.opener, comingBack.closedIn].includes(what)
+    if (isFirst && isWanted) opener(comingBack!.held as Held)
     return () => {
       if (openers.get(name) === openIt) openers.delete(name)
     }
-  }, [name, opener])
+  }, [name, what, opener])
 }
 
 export function onDroppedText(listener: () => void): () => void {

@@ -45,12 +45,9 @@ export interface DroppedText {
   reopen?(): void
   /** Names what opens the form inside its screen (`useOpener`). */
   opener?: string
-  /** It outlasts the program. */
+  /** It outlasts the program, as all does that stands in a form and doesn't say otherwise. */
   isKept?: boolean
-  /**
-   * Values for a single copy: what asks for them offers them itself when they are closed, and they are
-   * only kept where the person has such values remembered.
-   */
+  /** Values for a single copy: once they are closed, the next start doesn't offer them. */
   isForOneCopy?: true
   /** The screen where somebody closed it; none where the program ended under it. */
   closedIn?: ScreenId
@@ -103,7 +100,7 @@ export function unsavedText(form: UnsavedForm): DroppedText | null {
   if (!text || !unsaved.has(form) || (discarded && isSameText(text, discarded))) return null
   // A form inside another opens in that one's place.
   const around = [...open].find((other) => other.screen === screen && other.text?.target)
-  return { ...text, target: text.target ?? around?.text?.target, isKept: true }
+  return { isKept: true, ...text, target: text.target ?? around?.text?.target }
 }
 
 /** Whether a form holds the same as before; what it holds is never changed, only replaced. */
@@ -114,9 +111,9 @@ export function isSameText(one: DroppedText, other: DroppedText): boolean {
   return one.key === other.key && [...now!].every(([name, value]) => value === before!.get(name))
 }
 
-/** All of them, those in other forms last. */
+/** All that outlasts the program, those in other forms last. */
 export function unsavedTexts(): DroppedText[] {
-  const texts = [...unsaved].flatMap((form) => unsavedText(form) ?? [])
+  const texts = [...unsaved].flatMap((form) => unsavedText(form) ?? []).filter((it) => it.isKept)
   return texts.sort((a, b) => Number(Boolean(a.opener)) - Number(Boolean(b.opener)))
 }
 

@@ -55,6 +55,7 @@ export function RuntimeValueField({
           ref={boxRef as Ref<HTMLTextAreaElement>}
           {...shared}
           rows={1}
+          enterKeyHint="next"
           onChange={(event) => onChange(event.target.value)}
           onPaste={pasteValue}
           onKeyDown={answerEnter}

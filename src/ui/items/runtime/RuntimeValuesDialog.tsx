@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef } from 'react'
+import type { ComponentProps } from 'react'
 import {
   Dialog,
   DialogContent,
@@ -7,33 +7,20 @@ import {
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
 import { RuntimeValuesForm } from './RuntimeValuesForm.tsx'
-import { useReturningValues, VALUES_TITLE, type ValuesOwner } from './useReturningValues.ts'
+import { VALUES_TITLE } from './valuesOwner.ts'
 
-interface RuntimeValuesDialogProps
-  extends Omit<
-    ComponentProps<typeof RuntimeValuesForm>,
-    'returned' | 'held' | 'keptFor' | 'formKey' | 'onDiscard'
-  > {
+interface RuntimeValuesDialogProps extends ComponentProps<typeof RuntimeValuesForm> {
+  /** It starts afresh with each (`useLastShown`). */
+  round: number
   open: boolean
   /** What to do once the values are there, such as "copy". */
   then: string
-  owner: ValuesOwner
-  /** What the owner needs to ask for them once more. */
-  again: unknown
 }
 
-/** Asks for the values of a text before it is used. `round` has it start afresh (`useLastShown`). */
-export function RuntimeValuesDialog({
-  round,
-  ...dialog
-}: RuntimeValuesDialogProps & { round: number }) {
-  return <ValuesDialog key={round} {...dialog} />
-}
-
-function ValuesDialog({ open, then, owner, again, ...form }: RuntimeValuesDialogProps) {
-  const values = useReturningValues(owner, again, form.onCancel, useRef(null))
+/** Asks for the values of a text before it is used. */
+export function RuntimeValuesDialog({ round, then, ...form }: RuntimeValuesDialogProps) {
   return (
-    <Dialog open={open} onOpenChange={values.onCancel}>
+    <Dialog key={round} open={form.open} onOpenChange={() => form.onClose(null)}>
       <DialogContent>
         <DialogHeader>
           <DialogTitle>{VALUES_TITLE}</DialogTitle>
@@ -41,7 +28,7 @@ function ValuesDialog({ open, then, owner, again, ...form }: RuntimeValuesDialog
             Type a value for each one, then {then}. Press Enter to move to the next box.
           </DialogDescription>
         </DialogHeader>
-        <RuntimeValuesForm {...form} {...values} />
+        <RuntimeValuesForm {...form} />
       </DialogContent>
     </Dialog>
   )

@@ -1,9 +1,11 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useReturnedText } from '../../foundation/state/droppedText.ts'
+import type { DroppedText } from '../../foundation/state/unsavedForms.ts'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -26,8 +28,8 @@ import {
   withTypedValues,
 } from './runtimeFields.ts'
 import { useRememberedValues } from './useRememberedValues.ts'
-import type { HeldValues, ValuesOwner } from './useReturningValues.ts'
 import { useSeenBoxes } from './useSeenBoxes.ts'
+import type { TypedValues, ValuesOwner } from './valuesOwner.ts'
 
 export interface RuntimeFormResult {
   /** What stood in the boxes is sealed in it. */
@@ -36,8 +38,8 @@ export interface RuntimeFormResult {
   values: Record<string, string>
   /** What to remember once the text is copied. */
   entries: RuntimeHistoryEntry[]
-  /** What stood in the boxes, for those who come back to it. */
-  fields: RuntimeFields
+  /** For those who want it back after all. */
+  typed: DroppedText | null
 }
 
 const LEAVE_QUESTION = {
@@ -56,17 +58,13 @@ interface RuntimeValuesFormProps {
   submitLabel?: string
   /** The text keeps the name of a variable that is left empty, as `{{name}}`. */
   keepsAsWritten?: boolean
-  onCopy: (result: RuntimeFormResult) => Promise<void>
-  onCancel: () => void
-  /** The same once the person has let go of what they had typed. */
-  onDiscard: () => void
-  /** What the person had typed when they closed it. */
-  returned: RuntimeFields | null
-  held: HeldValues
-  /** Whose they are after the next start, and what that needs to ask for them once more. */
-  keptFor: { owner: ValuesOwner; again: unknown }
-  /** That under which it comes back. */
-  formKey: string
+  owner: ValuesOwner
+  /** False while its dialog fades out. */
+  open?: boolean
+  /** Uses the text. Where that fails, the form stays open. */
+  onCopy?: (result: RuntimeFormResult) => Promise<void>
+  /** Null: without having used it. */
+  onClose: (result: RuntimeFormResult | null) => void
 }
 
 /** A box for each variable that asks each time. */
@@ -76,21 +74,23 @@ export function RuntimeValuesForm({
   charLimit = null,
   submitLabel,
   keepsAsWritten = false,
+  owner: { how, ...owner },
+  open,
   onCopy,
-  onCancel,
-  onDiscard,
-  returned,
-  held,
-  keptFor: { owner, again },
-  formKey,
+  onClose,
 }: RuntimeValuesFormProps) {
-  const [fields, setFields] = useState(() => {
-    const initial = initialRuntimeFields(runtime)
-    return returned ? withTypedValues(initial, returned) : initial
-  })
-  useLayoutEffect(() => {
-    held.current = fields
-  })
+  const returned = useReturnedText<TypedValues>(owner.key)
+  /** `added`: the first box that has come since. */
+  const [asked, setAsked] = useState({ runtime, added: -1 })
+  const [fields, setFields] = useState(() => fieldsWith(returned?.fields))
+  // The text may ask for more by the time that it is used.
+  if (asked.runtime !== runtime) {
+    setAsked({ runtime, added: runtime.findIndex(({ name }) => !fields.has(name)) })
+    setFields(fieldsWith(fields))
+  }
+  function fieldsWith(typed: RuntimeFields = new Map()) {
+    return withTypedValues(initialRuntimeFields(runtime), typed)
+  }
   // What is kept for everyone begins with nobody's values.
   const startWith: typeof withRememberedValues = keepsAsWritten
     ? (fields) => fields
@@ -100,14 +100,17 @@ export function RuntimeValuesForm({
   )
   const { run, running, problem } = useRequest()
   const { settings } = useSettings()
-  // Cancel drops what was typed; whatever else would take it away asks first.
-  const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, {
-    close: onDiscard,
-    key: formKey,
-    text:
-      settings.rememberRuntimeValues && owner.target
-        ? { ...owner, held: { fields, again }, isForOneCopy: true }
-        : null,
+  const typed: DroppedText = {
+    ...owner,
+    opener: owner.key,
+    held: { ...how, fields },
+    isKept: settings.rememberRuntimeValues && owner.target !== undefined,
+    isForOneCopy: true,
+  }
+  const { noteFocus, settle } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, {
+    open,
+    close: () => onClose(null),
+    text: typed,
   })
   const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])
@@ -128,14 +131,19 @@ export function RuntimeValuesForm({
         return boxes.current[unseen]!.focus({ preventScroll: true })
       }
       const answered = withNamedChoices(started, runtime)
-      await onCopy({
+      const result = {
         text: runtimeFinalText(template, runtime, answered),
         values: Object.fromEntries(runtimeAnswers(runtime, answered)),
         entries: runtimeHistoryEntries(runtime, answered),
-        fields: answered,
-      })
+        typed: hasAnswers(fields) ? typed : null,
+      }
+      await onCopy?.(result)
+      settle()
+      onClose(result)
     })
   }
+  // It may stand out of sight, and another Enter would use the text without it.
+  useEffect(() => boxes.current[asked.added]?.focus(), [asked])
   function moveOn(index: number) {
     const next = boxes.current[index + 1]
     if (next) next.focus()
@@ -186,7 +194,7 @@ export function RuntimeValuesForm({
       )}
       <FieldError>{problem}</FieldError>
       <DialogFooter>
-        <Button variant="outline" onClick={onCancel}>
+        <Button variant="outline" onClick={() => onClose(null)}>
           Cancel
         </Button>
         <Button onClick={copy}>{submitLabel ?? 'Copy'}</Button>

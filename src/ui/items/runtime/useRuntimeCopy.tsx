@@ -8,7 +8,7 @@ import { useRequest } from '../../foundation/useRequest.ts'
 import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
 import { RuntimeValuesDialog } from './RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from './RuntimeValuesForm.tsx'
-import type { TypedValues, ValuesOwner } from './useReturningValues.ts'
+import type { TypedValues, ValuesOwner } from './valuesOwner.ts'
 
 /** Gives the text as it is now; null leaves nothing to copy. */
 type ReadText = () => Promise<ResolvedText | null>
@@ -43,9 +43,9 @@ export function useRuntimeCopy(
     })
   }
   // Whoever had chosen some blocks gets the same ones, also once the prompt was closed.
-  useOpener<TypedValues<ReadText | undefined>>(
+  useOpener<TypedValues<{ read: ReadText }>>(
     owner.key,
-    ({ again = readAll }) => void copy(again).then(keepOffering),
+    ({ read = readAll }) => void copy(read).then(keepOffering),
   )
 
   /** False when the person doesn't fill it in. */
@@ -67,7 +67,6 @@ export function useRuntimeCopy(
     await copyMarkdownToClipboard(text)
     // The copy counts, remembered or not.
     apiClient.rememberedValues.remember(entries).catch(() => {})
-    close(true)
   }
 
   return {
@@ -80,13 +79,12 @@ export function useRuntimeCopy(
         round={round}
         open={pending !== null}
         then="copy"
-        owner={owner}
-        again={shown.read}
+        owner={{ ...owner, how: { read: shown.read } }}
         runtime={shown.runtime}
         template={shown.template}
         charLimit={charLimit}
         onCopy={copyFilled}
-        onCancel={() => close(false)}
+        onClose={(filled) => close(filled !== null)}
       />
     ),
   }

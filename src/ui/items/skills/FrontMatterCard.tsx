@@ -76,6 +76,7 @@ export const FrontMatterCard = memo(
                 id={`${id}-description`}
                 aria-describedby={`${id}-hint`}
                 rows={2}
+                enterKeyHint="next"
                 value={description}
                 onChange={(event) => onChangeDescription(event.target.value)}
                 // Up to five lines high.

@@ -3,19 +3,19 @@ import { skillZipFileName } from '../../../shared/skills/zip.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { downloadFile } from '../../foundation/downloadFile.ts'
-import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
+import { dropText, keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
+import type { DroppedText } from '../../foundation/state/unsavedForms.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { RuntimeValuesDialog } from '../runtime/RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from '../runtime/RuntimeValuesForm.tsx'
-import type { RuntimeFields } from '../runtime/runtimeFields.ts'
 import {
-  dropValues,
   type TypedValues,
   type ValuesOwner,
+  valuesKey,
   valuesOwner,
-} from '../runtime/useReturningValues.ts'
+} from '../runtime/valuesOwner.ts'
 import {
   type FilledValues,
   runSkillAction,
@@ -25,24 +25,11 @@ import {
 } from './runSkillAction.ts'
 import { SkillMessageDialog, type SkillMessageRequest } from './SkillMessageDialog.tsx'
 
-interface Action {
-  mode: SkillActionMode
-  /** That of the Skill. */
-  id: string
-}
-
 interface ValuesRequest {
-  action: Action
+  mode: SkillActionMode
   owner: ValuesOwner
   runtime: readonly RuntimeVariable[]
   answer: (filled: RuntimeFormResult | null) => void
-}
-
-/** Whatever offers these actions on the screen takes typed values back; where nothing does, the Skill is opened. */
-const OPENER = 'values of a Skill'
-
-export function skillValuesOwner(skill: { id: string; name: string }): ValuesOwner {
-  return { ...valuesOwner('prompt', skill), opener: OPENER }
 }
 
 export interface SkillActions {
@@ -56,18 +43,15 @@ export interface SkillActions {
   dialogs: ReactNode
 }
 
-export function useSkillActions(): SkillActions {
+/** `shownId`: the Skill that is open, if one is. */
+export function useSkillActions(shownId = ''): SkillActions {
   const [ask, setAsk] = useState<ValuesRequest | null>(null)
   const [message, setMessage] = useState<SkillMessageRequest | null>(null)
   const [busy, setBusy] = useState(false)
   const runningId = useRef<string>(null)
-  const typed = useRef<RuntimeFields>(null)
+  const typed = useRef<DroppedText>(null)
   const { copied, showCopied } = useCopied()
   const { prompts } = useAppData()
-  const ownerOf = (id: string): ValuesOwner => {
-    const name = prompts.find((prompt) => prompt.id === id)?.name ?? 'Skill'
-    return skillValuesOwner({ id, name })
-  }
 
   const showMessage = (title: string, messages: readonly string[], confirmLabel: string | null) =>
     new Promise<boolean>((resolve) => {
@@ -83,11 +67,13 @@ export function useSkillActions(): SkillActions {
       new Promise((resolve) => {
         const answer = (filled: RuntimeFormResult | null) => {
           setAsk(null)
-          typed.current = filled?.fields ?? null
+          typed.current = filled?.typed ?? null
           resolve(filled)
         }
         const id = runningId.current!
-        setAsk({ action: { mode, id }, owner: ownerOf(id), runtime, answer })
+        const name = prompts.find((prompt) => prompt.id === id)?.name ?? 'Skill'
+        const owner = { ...valuesOwner('prompt', { id, name }), how: { mode } }
+        setAsk({ mode, owner, runtime, answer })
       }),
     showProblems: (title, messages) => showMessage(title, messages, null),
     confirmNotes: (title, confirmLabel, messages) => showMessage(title, messages, confirmLabel),
@@ -104,7 +90,7 @@ export function useSkillActions(): SkillActions {
     try {
       const outcome = await runSkillAction(mode, id, steps)
       // Who says no to its notes may want to fill in what was left empty.
-      if (outcome !== 'done') dropValues(ownerOf(id), typed.current, { mode, id })
+      if (outcome !== 'done') typed.current && dropText(typed.current)
       else if (mode === 'copy') showCopied()
     } finally {
       runningId.current = null
@@ -112,8 +98,9 @@ export function useSkillActions(): SkillActions {
     }
   }
 
-  useOpener<TypedValues<Action>>(OPENER, ({ again: { mode, id } }) =>
-    run(mode, id).then(keepOffering),
+  useOpener<TypedValues<{ mode: SkillActionMode }>>(
+    valuesKey('prompt', shownId),
+    ({ mode = 'copy' }) => run(mode, shownId).then(keepOffering),
   )
 
   return {
@@ -133,7 +120,7 @@ interface SkillDialogsProps {
 function SkillDialogs({ ask, message }: SkillDialogsProps) {
   const { shown: lastAsk, round } = useLastShown(ask)
   const { shown: lastMessage } = useLastShown(message)
-  const submitLabel = lastAsk && SKILL_ACTION_WORDS[lastAsk.action.mode].submit
+  const submitLabel = lastAsk && SKILL_ACTION_WORDS[lastAsk.mode].submit
   return (
     <>
       {lastAsk && submitLabel && (
@@ -142,12 +129,10 @@ function SkillDialogs({ ask, message }: SkillDialogsProps) {
           open={ask !== null}
           then={`choose ${submitLabel}`}
           owner={lastAsk.owner}
-          again={lastAsk.action}
           runtime={lastAsk.runtime}
           submitLabel={submitLabel}
           keepsAsWritten
-          onCopy={async (filled) => lastAsk.answer(filled)}
-          onCancel={() => lastAsk.answer(null)}
+          onClose={lastAsk.answer}
         />
       )}
       {lastMessage && <SkillMessageDialog open={message !== null} {...lastMessage} />}

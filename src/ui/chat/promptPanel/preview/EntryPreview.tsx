@@ -8,6 +8,7 @@ import { CopyLabel } from '../../../foundation/controls/CopyLabel.tsx'
 import { IconButton } from '../../../foundation/controls/IconButton.tsx'
 import { Message } from '../../../foundation/controls/Message.tsx'
 import { Hint } from '../../../foundation/controls/Tooltip.tsx'
+import { useOpener } from '../../../foundation/state/droppedText.ts'
 import { useAppData } from '../../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
 import { useFeature } from '../../../foundation/state/useSettings.tsx'
@@ -18,6 +19,7 @@ import { MissingBlockWarning } from '../../../items/prompts/MissingBlockWarning.
 import { PromptSetStepsList } from '../../../items/prompts/PromptSetStepsList.tsx'
 import { useBlockChoice } from '../../../items/prompts/useBlockChoice.ts'
 import { usePromptBlocks } from '../../../items/prompts/usePromptBlocks.ts'
+import { type TypedValues, valuesKey } from '../../../items/runtime/valuesOwner.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import { previewMarkdown } from '../../../items/text/previewMarkdown.ts'
 import { UnresolvedVariablesNotice } from '../../../items/text/UnresolvedVariablesNotice.tsx'
@@ -28,36 +30,57 @@ import { PromptKindBadge } from '../../../library/ItemBadges.tsx'
 import { StarRating } from '../../../library/StarRating.tsx'
 import { MarkdownDocumentView } from '../../../markdown/MarkdownDocumentView.tsx'
 import { PreviewCard } from '../../../markdown/PreviewCard.tsx'
-import { type RunAction, useEntryRun } from './useEntryRun.ts'
+import { type RunAction, type RunRequest, useEntryRun } from './useEntryRun.ts'
 import { ValuesPanel } from './ValuesPanel.tsx'
 
 interface EntryPreviewProps {
   entry: ArtifactEntry
   action: RunAction | null
   onOpen: (entry: ArtifactEntry) => void
+  /** Another one is shown. */
+  hidden: boolean
+  /** It is to be shown again. */
+  onWanted: () => void
+  /** Changes the keys of the entries for which values are being filled in. */
+  onAsk: (change: (keys: readonly string[]) => readonly string[]) => void
 }
 
 /** Shows the chosen entry as it reads in use; with a click it is run or copied. */
-export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
+export function EntryPreview({
+  entry,
+  action,
+  onOpen,
+  hidden,
+  onWanted,
+  onAsk,
+}: EntryPreviewProps) {
   const { finished, problem } = useFinishedEntry(entry)
   const run = useEntryRun(entry, action)
   const hasVariables = useFeature('variables')
   const { pending, refused } = run
-  const { round } = useLastShown(pending?.held ?? null)
+  useOpener<TypedValues<RunRequest>>(valuesKey(entry.kind, entry.id), ({ isRun = false, read }) => {
+    onWanted()
+    void run.start(isRun, read)
+  })
+  const { round } = useLastShown(pending?.how ?? null)
   const preview = useRef<HTMLDivElement>(null)
   const isAsking = pending !== null
   // The boxes may stand far below the buttons for the next run. Nothing around the pane is scrolled: in a
   // narrow window, that brings the chat into sight.
   useEffect(() => {
-    if (isAsking) return () => preview.current?.parentElement?.scrollTo(0, 0)
-  }, [isAsking])
+    if (!isAsking) return
+    onAsk((keys) => [...keys, entry.key])
+    return () => {
+      onAsk((keys) => keys.filter((key) => key !== entry.key))
+      preview.current?.parentElement?.scrollTo(0, 0)
+    }
+  }, [isAsking, entry.key, onAsk])
   const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
   const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
 
   function content() {
     if (pending) {
-      const names = pending.runtime.map(({ name }) => name)
-      return <ValuesPanel key={[round, ...names].join('\n')} run={run} pending={pending} />
+      return <ValuesPanel key={round} entry={entry} run={run} pending={pending} />
     }
     if (!finished) return !problem && <p className="text-text-3">Resolving…</p>
     return (
@@ -108,7 +131,7 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   }
 
   return (
-    <div ref={preview} className="flex flex-col gap-3 py-4">
+    <div ref={preview} hidden={hidden} className="flex flex-col gap-3 py-4">
       <EntryHeading entry={entry} onOpen={onOpen} />
       {(run.problem || problem) && <Message kind="problem">{run.problem || problem}</Message>}
       {refused.length > 0 && (

@@ -1,28 +1,17 @@
-import { useState } from 'react'
 import { RuntimeValuesForm } from '../../../items/runtime/RuntimeValuesForm.tsx'
-import {
-  useReturningValues,
-  VALUES_TITLE,
-  valuesOwner,
-} from '../../../items/runtime/useReturningValues.ts'
-import { skillValuesOwner } from '../../../items/skills/useSkillActions.tsx'
-import { runOwner, type useEntryRun } from './useEntryRun.ts'
+import { VALUES_TITLE, valuesOwner } from '../../../items/runtime/valuesOwner.ts'
+import type { ArtifactEntry } from '../../../library/entries/entries.ts'
+import type { useEntryRun } from './useEntryRun.ts'
 
 interface ValuesPanelProps {
+  entry: ArtifactEntry
   run: ReturnType<typeof useEntryRun>
   pending: NonNullable<ReturnType<typeof useEntryRun>['pending']>
 }
 
 /** Asks for the values of what is about to be copied or run. */
-export function ValuesPanel({ run, pending }: ValuesPanelProps) {
-  const { isSkill, runtime, template, charLimit, entry } = pending
-  // What was to be run isn't there any more after the next start: the item asks for them itself.
-  const [keptFor] = useState(() =>
-    isSkill
-      ? { owner: skillValuesOwner(entry), again: { mode: 'copy', id: entry.id } }
-      : { owner: valuesOwner(entry.kind, entry), again: undefined },
-  )
-  const values = useReturningValues(runOwner(pending), pending, run.cancel, pending.held, keptFor)
+export function ValuesPanel({ entry, run, pending }: ValuesPanelProps) {
+  const { isSkill, runtime, template, charLimit, how } = pending
   const submitLabel = run.awaited?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
     <section aria-labelledby="panel-values" className="flex flex-col gap-3">
@@ -42,8 +31,9 @@ export function ValuesPanel({ run, pending }: ValuesPanelProps) {
         charLimit={charLimit}
         submitLabel={submitLabel}
         keepsAsWritten={isSkill}
+        owner={{ ...valuesOwner(entry.kind, entry), how }}
         onCopy={run.finish}
-        {...values}
+        onClose={run.close}
       />
     </section>
   )

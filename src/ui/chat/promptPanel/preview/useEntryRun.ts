@@ -4,15 +4,11 @@ import { writtenText } from '../../../../shared/markdown/writtenText.ts'
 import type { ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
+import { keepOffering } from '../../../foundation/state/droppedText.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
 import { useRequest } from '../../../foundation/useRequest.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
-import { answeredText, hasAnswers } from '../../../items/runtime/runtimeFields.ts'
-import {
-  dropValues,
-  type HeldValues,
-  valuesFor,
-} from '../../../items/runtime/useReturningValues.ts'
+import { answeredText } from '../../../items/runtime/runtimeFields.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
@@ -28,31 +24,18 @@ export interface RunAction {
   run: (text: string, entry: ArtifactEntry) => Promise<void>
 }
 
-/** The values that a copy or run waits for. */
-export interface PendingRun extends ResolvedText {
-  entry: ArtifactEntry
+export interface RunRequest extends Pick<ArtifactEntry, 'kind' | 'id'> {
   /** Else it is copied. */
   isRun: boolean
   /** Gives what is copied or run, as it is by then. */
   read: () => Promise<FinishedEntry>
+}
+
+/** The values that a copy or run waits for. */
+interface PendingRun extends ResolvedText {
+  how: RunRequest
   isSkill: boolean
   charLimit: number | null
-  held: HeldValues
-}
-
-/** By entry: who looks at another one meanwhile finds what they had typed. */
-const pendingRuns = new Map<string, PendingRun>()
-
-/** Opens what was typed for an entry in the panel. */
-export const VALUES_OPENER = 'values beside the chat'
-
-export function runOwner({ entry: { key, name } }: PendingRun) {
-  return { key: `${VALUES_OPENER}: ${key}`, what: valuesFor(name), opener: VALUES_OPENER }
-}
-
-/** For the next preview of its entry. */
-export function resumeRun(pending: PendingRun) {
-  pendingRuns.set(pending.entry.key, pending)
 }
 
 /**
@@ -60,19 +43,10 @@ export function resumeRun(pending: PendingRun) {
  * moment: while values are filled in, the person may have gone to another tab.
  */
 export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
-  const [pending, showPending] = useState(() => {
-    const left = pendingRuns.get(entry.key)
-    return left?.held.current && hasAnswers(left.held.current) ? left : null
-  })
+  const [pending, setPending] = useState<PendingRun | null>(null)
   const [refused, setRefused] = useState<readonly string[]>([])
-  const { run, running: busy, problem, setProblem } = useRequest()
+  const { run, running: busy, problem } = useRequest()
   const { copied, showCopied } = useCopied()
-
-  function setPending(next: PendingRun | null) {
-    if (next) pendingRuns.set(entry.key, next)
-    else pendingRuns.delete(entry.key)
-    showPending(next)
-  }
 
   async function deliver(plan: Extract<CopyPlan, { text: string }>, isRun: boolean) {
     const { kind, text } = plan
@@ -88,52 +62,50 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     showCopied()
   }
 
-  function askFor(
-    finished: FinishedEntry,
-    { isRun, read, held }: Pick<PendingRun, 'isRun' | 'read' | 'held'>,
-  ) {
+  function askFor(finished: FinishedEntry, how: RunRequest) {
     const { skill, maxCharCount: charLimit = null, preview } = finished
-    const isSkill = skill !== undefined
-    setPending({ ...finished, ...preview, entry, isRun, read, held, isSkill, charLimit })
+    setPending({ ...finished, ...preview, how, isSkill: skill !== undefined, charLimit })
   }
 
-  function start(isRun: boolean, read = () => readFinished(entry)) {
-    if (busy) return
+  async function start(isRun: boolean, read = () => readFinished(entry)) {
+    if (busy) return keepOffering()
+    const { kind, id } = entry
     setRefused([])
-    void run(async () => {
+    let asks = false
+    await run(async () => {
       const finished = await read()
       const plan = planCopy(finished)
+      asks = plan.kind === 'ask'
       if (plan.kind === 'refused') setRefused(plan.problems)
-      else if (plan.kind === 'ask') askFor(finished, { isRun, read, held: { current: null } })
+      else if (plan.kind === 'ask') askFor(finished, { kind, id, isRun, read })
       else await deliver(plan, isRun)
     })
+    if (!asks) keepOffering()
   }
 
-  /** Fails where the form must stay open, with what was typed. */
   async function finish({ values, entries }: RuntimeFormResult) {
     if (!pending) return
-    const { isRun, isSkill, read } = pending
+    const { isSkill, how } = pending
     // The person may have changed it on another screen, with the form left open here. And
     // whether a Skill is in order may hang on what was filled in.
-    const latest = await (isSkill ? readFinished(entry, values) : read())
+    const latest = await (isSkill ? readFinished(entry, values) : how.read())
     const asked = new Set(pending.runtime.map(({ name }) => name))
-    const asksForMore = latest.runtime.some(({ name }) => !asked.has(name))
-    setProblem(asksForMore ? 'This has changed meanwhile. Fill in what it also asks for.' : '')
-    if (asksForMore) return askFor(latest, pending)
+    if (latest.runtime.some(({ name }) => !asked.has(name))) {
+      askFor(latest, how)
+      throw new AppError(409, 'This has changed meanwhile. Fill in what it also asks for.')
+    }
     const plan: CopyPlan = isSkill
       ? planCopy(latest, true)
       : { kind: 'text', text: answeredText(latest, values) }
+    if (plan.kind === 'ask') return
     if (plan.kind === 'refused') {
-      setRefused(plan.problems)
-      dropValues(runOwner(pending), pending.held.current, pending)
-    } else if (plan.kind !== 'ask') {
-      await deliver(plan, isRun)
-      apiClient.rememberedValues.remember(entries).catch(() => {})
+      throw new AppError(422, ["This Skill can't be copied yet.", ...plan.problems].join(' '))
     }
-    setPending(null)
+    await deliver(plan, how.isRun)
+    apiClient.rememberedValues.remember(entries).catch(() => {})
   }
 
-  const awaited = pending?.isRun ? runAction : null
-  const cancel = () => setPending(null)
-  return { start, finish, cancel, pending, awaited, refused, problem, busy, copied }
+  const awaited = pending?.how.isRun ? runAction : null
+  const close = () => setPending(null)
+  return { start, finish, close, pending, awaited, refused, problem, busy, copied }
 }
