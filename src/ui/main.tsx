@@ -10,6 +10,7 @@ import { actOncePerPress } from './shell/heldKeys.ts'
 import { clickWhatWasPressed } from './shell/movedClicks.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
 import { SCREENS } from './shell/screenList.ts'
+import { undoWholeSteps } from './shell/wholeUndo.ts'
 
 // Otherwise the first text is drawn in another font, and jumps when this one is there.
 document.fonts.load('1em InterVariable')
@@ -19,6 +20,7 @@ clickWhatWasPressed()
 showOnlyCutNames()
 keepDoubleClicksTogether()
 actOncePerPress()
+undoWholeSteps()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <Application screens={SCREENS} />

@@ -547,7 +547,7 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
     await page.setViewportSize({ width: 680, height })
     await panel.getByRole('button', { name: 'Run in chat' }).click()
     // The next person's letter would be written with this one's data.
-    await panel.getByText('For a letter about somebody else, choose New chat first.').waitFor()
+    await panel.getByText('About somebody else? Choose New chat first.').waitFor()
     await panel.getByLabel('topic').press('Enter')
     await replies
       .nth(index + 1)

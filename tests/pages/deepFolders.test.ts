@@ -31,11 +31,14 @@ test('a folder twelve deep can be read in the sidebar and above a list, and left
   const name = await deepest.getByText('Folder number 12').boundingBox()
   assert.ok(name!.width > 50, `${name!.width} px`)
   await deepest.click()
+  await page.getByRole('main').getByRole('button', { name: 'Tone', exact: true }).click()
 
   const active = page.locator('strong')
   assert.equal(await active.innerText(), 'Folder number 12')
   await page.getByText('…', { exact: true }).click()
   await active.getByText('Folder number 7', { exact: true }).waitFor()
+  // What is open stays, and isn't taken for a namesake in the list beside it.
+  await page.getByText(/^Not in this folder. Location: Folder number 1 .+ 12$/).waitFor()
 })
 
 test('a folder is dragged to one far below, past where its own row is still drawn', async (t) => {

@@ -61,6 +61,8 @@ test('a document from its first word to the list', async (t) => {
   assert.equal(await page.getByLabel('Location').count(), 0)
   assert.equal(await button(page, 'Cancel').count(), 0)
   await field(page, 'Markdown').press('Control+End')
+  await keyboard.type('No exchange.')
+  await keyboard.press('Control+z') // takes back more than a letter
   await keyboard.type('Bring the ')
   await keyboard.press('Tab') // writing goes on in the text
   await keyboard.type('receipt.')

@@ -6,12 +6,16 @@ import { openApp } from '../support/app.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-/** A double click whose second half comes when the first one has done its work. */
+/** A double click whose second half comes when the first one has done its work, however long that takes. */
 async function clickTwice(page: Page, control: Locator, firstIsDone: () => Promise<unknown>) {
   await control.hover()
+  const { x, y } = (await control.boundingBox())!
+  const session = await page.context().newCDPSession(page)
+  const place = { x: x + 9, y: y + 9, button: 'left', timestamp: Date.now() / 1000 } as const
   for (const clickCount of [1, 2]) {
-    await page.mouse.down({ clickCount })
-    await page.mouse.up({ clickCount })
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await session.send('Input.dispatchMouseEvent', { type, ...place, clickCount })
+    }
     if (clickCount === 1) await firstIsDone()
   }
 }
@@ -70,4 +74,14 @@ test('the second half of a double click does nothing to what has come under the 
   // A click of its own counts again.
   await restore.first().click()
   await restore.nth(1).waitFor({ state: 'detached' })
+
+  // A press would take the focus from the new document's name.
+  await button(page, 'Prompts').click()
+  await button(page, 'New').click()
+  const name = page.getByRole('textbox', { name: 'Document name' })
+  await clickTwice(page, page.getByRole('menuitem', { name: 'Document', exact: true }), () =>
+    name.waitFor(),
+  )
+  await page.keyboard.type('Notes')
+  assert.equal(await name.inputValue(), 'Notes')
 })

@@ -90,6 +90,16 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
   }
   assert.equal(await copiedAfter(byMouse), 'Write to Eve in Oslo (N).')
 
+  const byTab = async () => {
+    await page.getByRole('list', { name: 'Recent values for customer' }).waitFor()
+    for (const value of ['Bob', 'Bern']) {
+      await page.keyboard.type(value)
+      await page.keyboard.press('Tab')
+    }
+    await page.keyboard.press('Enter')
+  }
+  assert.equal(await copiedAfter(byTab), 'Write to Bob in Bern.')
+
   // "Clear" leaves what was typed, and takes the rest out of its box, which is then to be filled in.
   const clear = page.getByRole('button', { name: 'Clear' })
   async function clearBoth() {

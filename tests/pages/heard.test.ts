@@ -38,6 +38,8 @@ test('who sees nothing of it hears what the keys have done', async (t) => {
 
   await keyboard.press('Control+1')
   await page.getByRole('button', { name: 'Discard' }).click()
+  // Until then, the keys still go to Build, which has such a row, too.
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
   await goToSearch(page)
   await keyboard.press('ArrowDown')
   await reaches(page, 'Careful reader')

@@ -54,8 +54,7 @@ test('what is begun goes where it was begun, wherever the person looks meanwhile
   ] as const) {
     await press(page, 'Sales')
     await goTo(page, screen)
-    if (screen === 'Build') await page.getByText('Filtered in the sidebar').waitFor()
-    else await begin()
+    if (screen !== 'Build') await begin()
     await page.getByText(EVERYONE).waitFor()
     await press(page, 'Personal')
     await page.getByText(EVERYONE).waitFor({ state: 'detached' })
@@ -104,6 +103,13 @@ test('a prompt built of blocks from elsewhere stays in its folder', async (t) =>
   await page.getByRole('group', { name: 'Tone' }).waitFor()
   await press(page, 'Films')
   await page.getByRole('group', { name: 'Tone' }).waitFor({ state: 'detached' })
+
+  // A team's prompt can't use it.
+  await page.getByRole('button', { name: 'Work', exact: true }).last().click()
+  await page.getByText(EVERYONE).waitFor()
+  await press(page, 'Show all')
+  await page.getByText('Filtered in the sidebar').waitFor({ state: 'detached' })
+  assert.equal(await page.getByRole('group', { name: 'Tone' }).count(), 0)
 })
 
 test('a new variable says who will see it, also in a team’s folder', async (t) => {

@@ -20,7 +20,7 @@ import {
   getExpectedOutputAttachment,
   getExpectedOutputs,
 } from '../library/expectedOutputs.ts'
-import { getFolders } from '../library/folders.ts'
+import { createFolder, getFolders } from '../library/folders.ts'
 import { moveBlock } from '../library/moves.ts'
 import { createNote, getNotes } from '../library/notes.ts'
 import {
@@ -324,6 +324,13 @@ for (const location of [null, '/somewhere']) {
     assert.equal(getNotes('block', block.id, team.id).length, 1)
     const [output] = getExpectedOutputs('prompt', skill.id, team.id)
     assert.equal(getExpectedOutputAttachment(output!.id, team.id)?.data.length, 400_000)
+
+    // It lies where it lay, if the file has that folder.
+    const { id: folderId } = createFolder({ name: 'Work', parentId: null }, team.id)
+    const text = await exportText(team.id)
+    const newer = createBlock({ type: 'Role', name: 'Newer', content: '', folderId }, team.id)
+    await importBundleReplace(await read(t, text), team.id)
+    assert.equal(restoreDeletedItem('block', newer.id)?.folderId, folderId)
   })
 }
 

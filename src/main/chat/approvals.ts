@@ -13,6 +13,8 @@ const waiting = new Map<string, Waiting>()
 /** Where the person said yes to every change to come. */
 const allowedChats = new Set<string>()
 
+export const areAllChangesAllowed = (chatId: string) => allowedChats.has(chatId)
+
 /** The change of one tool call. `describe` may have to read the names of what it touches. */
 type Change = {
   callId: string

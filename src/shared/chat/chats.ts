@@ -26,7 +26,11 @@ export type ChatDetail = ChatSummary & {
 }
 
 /** With what AI apps, and so the chat, may do in the library. */
-export type OpenedChat = ChatDetail & { libraryAccess: 'off' | 'read-only' | 'full' }
+export type OpenedChat = ChatDetail & {
+  libraryAccess: 'off' | 'read-only' | 'full'
+  /** The person has said yes to every change to come, until Brindlewick closes. */
+  allowsAll: boolean
+}
 
 export type ChatMessage = {
   id: string

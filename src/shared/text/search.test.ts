@@ -20,6 +20,8 @@ for (const [query, text] of [
   ['ışık', 'IŞIK'],
   ['اهلا', 'أهلاً وسهلاً'],
   ['ＡＩ', 'AI助手'],
+  ['山田太郎', '購買部　山田　太郎　様'],
+  ['お見積りを', '下記のとおりお見積\nりを申し上げます'],
   ['علي', 'على الطاولة'],
   ['القاهره', 'مدينة القاهرة'],
   ['οδηγός προϊόντος', 'ΟΔΗΓΟΣ ΠΡΟΪΟΝΤΟΣ'],
@@ -75,6 +77,8 @@ test('words are found in texts that stand one after the other, also across sever
     ['short', 'a'],
     ['next', 'moment, please, and go on with what you were doing'],
     ['gone', ''],
+    ['name', '山田太郎様'],
+    ['thanks', 'お世話になっております。'],
   ])
   for (const [wanted, ids, expected] of [
     ['good while', ['next', 'long'], true],
@@ -83,6 +87,7 @@ test('words are found in texts that stand one after the other, also across sever
     ['while, wait moment', ['long', 'next'], true],
     ['say hello and go', ['long', 'next'], false],
     ['wait  moment', ['long', 'gone', 'next'], true],
+    ['様お世話', ['name', 'thanks'], true],
   ] as const) {
     const matches = joinedMatcher(wanted, (id) => texts.get(id) ?? '')
     assert.equal(matches(ids), expected, `${wanted} in ${ids}`)

@@ -37,7 +37,7 @@ export function joinFields(fields: readonly Field[]): string {
  */
 export function joinedMatcher(wanted: string, textOf: (id: string) => string) {
   const isIn = onceForEach((id) => textOf(id).includes(wanted))
-  const beginnings = Array.from(wanted.matchAll(/ /g), ({ index }) => wanted.slice(0, index))
+  const beginnings = Array.from(wanted.matchAll(WORD_END), ({ index }) => wanted.slice(0, index))
   const mayGoOver = onceForEach((id) => {
     const text = textOf(id)
     return beginnings.some((beginning) => text.endsWith(beginning))
@@ -52,6 +52,7 @@ export function joinedMatcher(wanted: string, textOf: (id: string) => string) {
       ids
         .map((id) => edgesOf(textOf(id)))
         .join(' ')
+        .replace(INNER_SPACE, '')
         .includes(wanted))
 }
 
@@ -76,8 +77,16 @@ const withoutAddresses = (text: string) => text.replace(WEB_LINK, '$1')
 function searched(text: string): string {
   const read = text.includes('\\') ? text.replace(/\\(?=[!-/:-@[-`{-~])/g, '') : text
   const words = read.replace(FORMAT_SIGNS, '').replace(LINE_END, ' ')
-  return spelledAlike(asTyped(readingKey(words)))
+  return spelledAlike(asTyped(readingKey(words))).replace(INNER_SPACE, '')
 }
+
+/**
+ * The signs of Chinese and Japanese, which have no spaces between words. A line that ends within one makes one,
+ * and letters put one into names, as in "山田　太郎".
+ */
+const UNSPACED = '[\\u3001-\\u30ff\\u3400-\\u9fff]'
+const INNER_SPACE = new RegExp(`(?<=${UNSPACED}) +(?=${UNSPACED})`, 'g')
+const WORD_END = new RegExp(` |(?<=${UNSPACED})`, 'g')
 
 /**
  * Within a word, "_" is a letter like others. "{{ name }}" is filled in as "{{name}}" is. No endless row

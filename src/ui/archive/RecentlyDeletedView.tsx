@@ -38,13 +38,15 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
   const notice = work.notice ?? errorNotice(deleted.problem)
 
   function askToPurge(targets: readonly RecentlyDeletedItem[], isEverything: boolean) {
+    // Of a library that isn't shared yet, nobody else has a copy.
+    const shared = targets
+      .map(({ libraryId }) => libraryId)
+      .filter((id) => getLibrary(id)?.location)
     setQuestion({
       ...purgeQuestion({
         count: targets.length,
-        // Of a library that isn't shared yet, nobody else has a copy.
-        hasTeamItems: targets.some(
-          ({ libraryId }) => libraryId !== PERSONAL_LIBRARY_ID && getLibrary(libraryId)?.location,
-        ),
+        hasTeamItems: shared.some((id) => id !== PERSONAL_LIBRARY_ID),
+        hasSyncedItems: shared.includes(PERSONAL_LIBRARY_ID),
         ...(isEverything && {
           everything: {
             hidden: targets.length - shownItems.filter(canActOn).length,

@@ -42,12 +42,17 @@ for (const [what, question, expected] of [
   ],
   [
     'forever: items of the personal library',
-    purgeQuestion({ count: 2, hasTeamItems: false }),
-    `They will be deleted forever. ${UNDONE}`,
+    purgeQuestion({ count: 2, hasTeamItems: false, hasSyncedItems: true }),
+    `They will be deleted forever. ${UNDONE} Items from your personal library are deleted on your other computers, too.`,
   ],
   [
     'forever: all that the person may delete',
-    purgeQuestion({ count: 3, hasTeamItems: true, everything: { hidden: 2, kept: 1 } }),
+    purgeQuestion({
+      count: 3,
+      hasTeamItems: true,
+      hasSyncedItems: false,
+      everything: { hidden: 2, kept: 1 },
+    }),
     `All 3 items in Recently deleted will be deleted forever. That includes 2 that your search is hiding. ${UNDONE} ${TEAM} 1 item that only a library owner can delete will stay.`,
   ],
 ] as const) {

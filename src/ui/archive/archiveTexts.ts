@@ -74,6 +74,8 @@ export function emptyArchiveQuestion(count: number, hidden: number, owners: Owne
 interface PurgeScope {
   count: number
   hasTeamItems: boolean
+  /** The person's other computers have them, too. */
+  hasSyncedItems: boolean
   /** Set for everything, not for a selection. */
   everything?: {
     /** How many of them the list doesn't show at present. */
@@ -83,9 +85,11 @@ interface PurgeScope {
   }
 }
 
-export function purgeQuestion({ count, hasTeamItems, everything }: PurgeScope): Question {
+export function purgeQuestion(scope: PurgeScope): Question {
+  const { count, hasTeamItems, hasSyncedItems, everything } = scope
   const sentences = [
     'This can’t be undone.',
+    hasSyncedItems && 'Items from your personal library are deleted on your other computers, too.',
     hasTeamItems &&
       `Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the ${RECENTLY_DELETED_DAYS} days are up, but only another owner, or you on another computer, can restore them. Without either, they are gone for everyone.`,
   ]

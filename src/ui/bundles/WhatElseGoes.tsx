@@ -16,7 +16,8 @@ export function WhatElseGoes({ from, ofTeam = false }: WhatElseGoesProps) {
   const isSyncing = useIsOwnLibrarySyncing()
   return (
     <>
-      {isSyncing && `Blocks and prompts that the ${from} doesn’t have go to Recently deleted. `}
+      {isSyncing &&
+        `Blocks and prompts that the ${from} doesn’t have go to Recently deleted, and changes to the others are lost. `}
       {!ofTeam &&
         `Your AI instructions, bookmarks, block types and settings become those of the ${from}. `}
       Your chats and web history on this computer are deleted too

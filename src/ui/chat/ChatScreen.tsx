@@ -109,7 +109,7 @@ export function ChatScreen() {
         label: 'Run in chat',
         hint: 'Sends the prompt to the chat now.',
         ...(chat.messages.length > 0 && {
-          note: 'The AI reads the whole chat each time. For a letter about somebody else, choose New chat first.',
+          note: 'About somebody else? Choose New chat first.',
         }),
         async run(text: string, entry: ArtifactEntry) {
           if (!(await mayBegin())) return

@@ -228,7 +228,11 @@ function pasteFormatted(event: ClipboardEvent<HTMLTextAreaElement>) {
   if (markdown === null || hasOpenFence(above)) return
   const isInLine = /.$/.test(above) || /^./.test(below)
   const pasted = isInLine ? withoutHeading(markdown) : markdown
-  if (insertAtCaret(continueRows(pasted, above, below))) event.preventDefault()
+  if (!insertAtCaret(continueRows(pasted, above, below))) return
+  event.preventDefault()
+  // Unlike after a paste of its own, the browser may leave the caret out of sight.
+  event.currentTarget.blur()
+  event.currentTarget.focus()
 }
 
 /** As HTML: of plain text, the browser inserts each line by itself, which takes seconds for some hundred. */

@@ -20,6 +20,8 @@ interface TagsInputProps {
   onChange: (tags: readonly string[]) => void
 }
 
+const COMMA = /[,،、，]/
+
 /** An item's tags as chips, and a box for more of them. */
 export function TagsInput({ id, value, onChange }: TagsInputProps) {
   const { blocks, prompts } = useAppData()
@@ -58,7 +60,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
     if (isComposing(event.nativeEvent)) return
     if (resolveAction(event, customShortcuts, isMac) === 'save') {
       commit(typed) // the form may be gone before the box is left
-    } else if (event.key === 'Enter' || /^[,،、，]$/.test(event.key)) {
+    } else if (event.key === 'Enter' || COMMA.test(event.key)) {
       event.preventDefault()
       commit(suggestions[current] ?? typed)
     } else if (event.key === 'Escape' && typed !== '') {
@@ -121,6 +123,12 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
             onFocus={() => setOffers(true)}
             onBlur={() => commit(typed)}
             onKeyDown={answerKey}
+            // What an input method writes comes without its keys.
+            onCompositionEnd={({ currentTarget }) => {
+              const parts = currentTarget.value.split(COMMA)
+              type(parts.pop()!)
+              if (parts.length > 0) onChange(parts.reduce<readonly string[]>(withTag, value))
+            }}
             // As wide as its text, so that it begins no line of its own before that needs one.
             className="field-sizing-content max-w-full min-w-6 flex-auto px-1 outline-none"
           />

@@ -3,21 +3,49 @@
  * pointer, be it the next row of a list or another screen, the second half does nothing to it.
  */
 export function keepDoubleClicksTogether() {
-  let first: Clicked | null = null
+  // A press acts, too: it opens and closes menus, and takes the focus from the box that has come.
+  const isStrayPress = strayHalves()
+  const isStrayClick = strayHalves()
+  let lastPress: PointerEvent | null = null
   let isStray = false
 
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      isStray = isStrayPress(event, lastPress !== null && isDouble(lastPress, event))
+      lastPress = event
+      if (isStray) event.stopImmediatePropagation()
+    },
+    { capture: true },
+  )
   addEventListener(
     'click',
     (event) => {
       if (event.detail === 0) return // by the keyboard
-      const clicked = clickedOn(event.target)
-      if (event.detail === 1) first = clicked
-      isStray = event.detail > 1 && !isSame(first, clicked)
+      isStray = isStrayClick(event, event.detail > 1)
       if (isStray) drop(event)
     },
     { capture: true },
   )
-  addEventListener('dblclick', (event) => isStray && drop(event), { capture: true })
+  for (const type of ['mousedown', 'pointerup', 'dblclick']) {
+    addEventListener(type, (event) => isStray && drop(event), { capture: true })
+  }
+}
+
+/** Presses aren't counted by the browser, as clicks are. */
+function isDouble(first: PointerEvent, second: PointerEvent): boolean {
+  const away = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY)
+  return second.button === first.button && second.timeStamp - first.timeStamp < 500 && away < 5
+}
+
+/** Says of each half whether it is a second one that meets something else than the first. */
+function strayHalves() {
+  let first: Clicked | null = null
+  return ({ target }: Event, isSecond: boolean) => {
+    const clicked = clickedOn(target)
+    if (!isSecond) first = clicked
+    return isSecond && !isSame(first, clicked)
+  }
 }
 
 /** What a click acts on. */

@@ -11,6 +11,7 @@ import {
 import type { Listener } from '../../ai/listener.ts'
 import {
   answerApproval,
+  areAllChangesAllowed,
   forgetAllChatApprovals,
   forgetChatApprovals,
 } from '../../chat/approvals.ts'
@@ -62,7 +63,7 @@ export const chatRoutes = [
     await stoppedReplyStored(id)
     storeLeftReplies()
     const chat = getChat(id) ?? notFound(NO_CHAT)
-    return { ...chat, libraryAccess: readExternalAccess() }
+    return { ...chat, libraryAccess: readExternalAccess(), allowsAll: areAllChangesAllowed(id) }
   }),
   route('PATCH', '/chats/:id', { body: ChatPatchSchema }, ({ id, body }) => {
     const chat = requireChat(id)

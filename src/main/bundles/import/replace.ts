@@ -62,9 +62,18 @@ export function* replaceInSteps(
     // One's own prompts may use them.
     yield* keepTextsOf(db, library.id, new Set(kept.blocks))
   }
+  // What is kept stays in its folder, if the file brings that back.
+  db.exec('PRAGMA defer_foreign_keys = ON')
   yield* wipeWorkspace(db, library, kept)
   const ids = yield* newIdsForTaken(db, library, bundle)
   const summary = yield* insertBundle({ db, library, bundle, ids, mode: 'replace' })
+  for (const list of ['blocks', 'prompts'] as const) {
+    db.prepare(`
+      UPDATE ${list} SET folder_id = NULL
+      WHERE id ${IN_JSON_IDS} AND folder_id NOT IN (SELECT id FROM folders)`).run(
+      JSON.stringify(kept[list]),
+    )
+  }
   const now = new Date().toISOString()
   markDeleted(db, 'blocks', kept.blocks, now)
   markDeleted(db, 'prompts', kept.prompts, now)
@@ -97,13 +106,6 @@ const DELETED_AT_ONCE = 200
 function* wipeWorkspace(db: DatabaseSync, library: Library, kept: Kept): Steps<void> {
   const run = (sql: string, ...values: string[]) => db.prepare(sql).run(library.id, ...values)
   const keptPrompts = JSON.stringify(kept.prompts)
-  for (const list of ['blocks', 'prompts'] as const) {
-    run(
-      `UPDATE ${list} SET folder_id = NULL
-       WHERE workspace_id = ? AND folder_id IS NOT NULL AND id ${IN_JSON_IDS}`,
-      JSON.stringify(kept[list]),
-    )
-  }
   // What hangs on a kept item comes back with it, and so does what an item left here when it moved.
   const keptIds = [...kept.blocks, ...kept.prompts, ...movedFrom(db, library.id)]
   deleteExpectedOutputsOfLibrary(library.id, keptIds)

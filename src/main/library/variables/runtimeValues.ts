@@ -49,15 +49,17 @@ export function clearRuntimeValueHistory(name: string | null) {
 
 /**
  * An answer that was picked from a list goes with its entry: it would come back as the last one. If it
- * is the last one, all go: the one before it was meant for another text.
+ * is the last one, it stays empty: the one before it was meant for another text.
  */
 export function forgetGoneChoices({ name, choices }: Variable, now: Variable) {
   const gone = choices.filter((choice) => !now.choices.includes(choice))
   if (gone.length === 0) return
-  const answers = storedValues(name)
-  const outdated = answers.filter(({ value }) => value !== UNREADABLE && gone.includes(value))
-  const forgotten = outdated[0] === answers[0] ? answers : outdated
-  for (const { id } of forgotten) forgetValue(id)
+  const empty = getDb().prepare('UPDATE runtime_variable_history SET value = ? WHERE id = ?')
+  for (const [index, { id, value }] of storedValues(name).entries()) {
+    if (value === UNREADABLE || !gone.includes(value)) continue
+    if (index === 0) empty.run(encryptString(''), id)
+    else forgetValue(id)
+  }
 }
 
 function storedValues(name: string): { id: number; value: string | Unreadable }[] {

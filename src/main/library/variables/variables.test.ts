@@ -54,7 +54,7 @@ test('an answer goes with its entry of the list, and no older one becomes the la
 
   rememberRuntimeValues([{ name: 'court', value: '9 New Road' }])
   updateVariable(id, { choices: ['9 Newer Road', '2 High Street'] })
-  assert.deepEqual(getRuntimeValueHistory('court'), [])
+  assert.deepEqual(getRuntimeValueHistory('court'), ['', 'typed', '2 High Street'])
 })
 
 const asked = { runtime: true, hasChoices: true, hasDefault: true }

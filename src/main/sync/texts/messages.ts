@@ -77,9 +77,9 @@ export const SYNC_MESSAGES = {
     'This computer approves changes to your computers. Make another of your computers the approving computer first, then stop syncing here.',
   leavePersonalOnly: 'Only your personal library stops syncing this way.',
   leftNeedsNewKeys:
-    'This computer stopped syncing your personal library before, so it needs new keys to join it again. It can get them only while it syncs no team library: take the team libraries off this computer, join your personal library, then join the team libraries again.',
+    'This computer stopped syncing your personal library before, so it needs new keys to join it again. It can get them only while it syncs no team library: take the team libraries off this computer, join your personal library, then join the team libraries again. Into those that you own, only your recovery kit lets you back.',
   removedNeedsNewKeys:
-    'This computer was removed from this library before, so it needs new keys to join it again. It can get them only while it syncs no other library: stop syncing the others on this computer, join this library, then join the others again.',
+    'This computer was removed from this library before, so it needs new keys to join it again. It can get them only while it syncs no other library: stop syncing the others on this computer, join this library, then join the others again. Into those that you own, only your recovery kit lets you back.',
   recordInvalid: 'A member-list file in the library folder didn’t check out and was ignored.',
   recordUnauthorised: 'A member-list change from an unauthorised key was ignored.',
   recordFork:
@@ -254,8 +254,8 @@ export const SYNC_MESSAGES = {
   folderReadOnly: 'The library folder is read-only on this computer.',
   unexpectedFiles: ({ names }: { names: readonly string[] }) =>
     names.length === 1
-      ? `1 file in the library folder isn’t part of the library: ${names[0]}. It does no harm, and you can delete it.`
-      : `${names.length} files in the library folder aren’t part of the library${firstNames(names)}. They do no harm, and you can delete them.`,
+      ? `1 file in the library folder isn’t part of the library: ${names[0]}. It does no harm. If it’s yours, you can delete it.`
+      : `${names.length} files in the library folder aren’t part of the library${firstNames(names)}. They do no harm. You can delete those that are yours.`,
   unknownSigner: 'Files from a device that isn’t a member were ignored.',
   altered: 'A change in the library folder didn’t check out and was ignored.',
   fork: ({ pc }: { pc: string }) =>

@@ -61,9 +61,9 @@ const block = (type: string, name: string, text = 'Text ') => ({ type, name, tex
 
 for (const [what, options, expected] of [
   [
-    'a brief',
-    { name: ' N ', text: ` ${'x'.repeat(199)} ` },
-    `<userTurn.name> N\n\n<userTurn.brief>\n${'x'.repeat(199)}`,
+    'a brief, as it is indented',
+    { name: ' N ', text: `  ${'x'.repeat(199)} ` },
+    `<userTurn.name> N\n\n<userTurn.brief>\n  ${'x'.repeat(199)}`,
   ],
   ['a name alone', { name: 'N' }, '<userTurn.name> N\n\n<userTurn.briefFromName>'],
   ['nothing at all', {}, '<userTurn.briefFromPurpose>'],

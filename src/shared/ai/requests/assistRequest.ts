@@ -131,7 +131,7 @@ function userTurn(say: Read, set: AiInstructionSet, options: AiAssistOptions): s
   const name = options.name?.trim() ?? ''
   const keep = options.target === 'markdownDoc' ? '' : say('userTurn.keep')
   const tokens = keep === '' ? [] : distinctTokens(text)
-  const isBrief = text.length < set.briefThreshold && instruction === ''
+  const isBrief = text.trim().length < set.briefThreshold && instruction === ''
   return joined([
     name !== '' && `${say('userTurn.name')} ${name}`,
     isBrief ? brief(say, text, name) : `${say('userTurn.revise')}\n${text}`,

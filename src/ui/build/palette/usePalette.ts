@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import type { EntityType } from '../../../shared/items.ts'
+import { type EntityType, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { type AppFilters, NO_FILTERS } from '../../foundation/state/appFilters.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
@@ -31,7 +31,9 @@ export function usePalette(kind: EntityType, libraryId: string) {
   const { prompts, folders } = useAppData()
   const { filters } = useAppFilters()
   const [passedOver, passOver] = useState(lastPassedOver)
-  const sidebar = filters === passedOver ? NO_FILTERS : filters
+  // A team's prompt can only use the blocks of its library.
+  const teamId = kind === 'block' && libraryId !== PERSONAL_LIBRARY_ID ? libraryId : null
+  const sidebar = filters === passedOver ? { ...NO_FILTERS, activeLibraryId: teamId } : filters
   const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = sidebar
   const hasRatings = useFeature('favoritesRatings')
   const [types, setTypes] = useState(() => parseTypeSelection(readStoredText(TYPE_FILTER_KEY)))
@@ -64,7 +66,8 @@ export function usePalette(kind: EntityType, libraryId: string) {
 
   return {
     ...table,
-    sidebar,
+    /** What holds back cards that could be used. */
+    sidebar: activeLibraryId === teamId ? { ...sidebar, activeLibraryId: null } : sidebar,
     showAll() {
       lastPassedOver = filters
       passOver(filters)

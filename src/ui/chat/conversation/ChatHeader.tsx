@@ -144,7 +144,7 @@ function ChatNotice({ chat, onOpenAccessSettings, onGetLocalModel }: ChatNoticeP
   const [isExplaining, setExplaining] = useState(false)
   const moreId = useId()
   const Mark = provider === LOCAL_AI_PROVIDER ? Lock : Info
-  const access = libraryAccessLine(externalAccess, provider)
+  const access = libraryAccessLine(externalAccess, provider, conversation?.allowsAll ?? false)
   const usage = chatUsageLine(conversation?.usage ?? [])
   const link = 'cursor-pointer rounded-chip text-accent hover:underline'
   return (

@@ -178,7 +178,7 @@ export class ChatSession {
         this.store.change({
           activeId: chat.id,
           // The true access is read after the first reply.
-          conversation: { ...chat, ...nothingYet, libraryAccess: 'off' },
+          conversation: { ...chat, ...nothingYet, libraryAccess: 'off', allowsAll: false },
           pending: NOTHING_PENDING,
         })
       }
@@ -202,7 +202,8 @@ export class ChatSession {
     const stored = await apiClient.chats.get(id).catch(() => null)
     const { conversation } = this.store.state
     if (!stored || conversation?.id !== id) return
-    const { earlierSummary, usage, libraryAccess, title } = stored
+    const { earlierSummary, usage, libraryAccess, allowsAll, title } = stored
+    const facts = { earlierSummary, usage, libraryAccess, allowsAll, title }
     // A whole reply counts as failed here where it couldn't be stored at once.
     const messages = conversation.messages.map((message) =>
       message.status === 'complete'
@@ -210,9 +211,7 @@ export class ChatSession {
         : (stored.messages.find(({ id, status }) => id === message.id && status === 'complete') ??
           message),
     )
-    this.store.change({
-      conversation: { ...conversation, messages, earlierSummary, usage, libraryAccess, title },
-    })
+    this.store.change({ conversation: { ...conversation, ...facts, messages } })
   }
 
   async #readList() {

@@ -76,14 +76,17 @@ export function SkillPicker({ skills, value, onChange, disabled, ...props }: Ski
 }
 
 function labelOf(state: SkillState): string {
-  if (state.kind === 'chosen') return state.skill.name
+  if (state.kind === 'chosen') {
+    const { name, place } = state.skill
+    return place ? `${name} · ${place}` : name
+  }
   return state.kind === 'missing' ? 'Skill not found' : 'No skill'
 }
 
 function hintFor(state: SkillState): string {
   switch (state.kind) {
     case 'chosen':
-      return state.skill.description || state.skill.name
+      return state.skill.place ? labelOf(state) : state.skill.description || state.skill.name
     case 'missing':
       return MISSING_SKILL
     case 'none':

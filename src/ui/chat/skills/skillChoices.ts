@@ -5,13 +5,17 @@ import {
   CHAT_BUILT_IN_SKILLS,
   isChatSkill,
 } from '../../../shared/chat/skills.ts'
-import type { ListedPrompt } from '../../../shared/items.ts'
+import { type Folder, type ListedPrompt, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { promptKindLabel } from '../../../shared/text/categories.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { placesOfNamesakes } from '../../library/entries/namesakes.ts'
 
 export interface SkillChoice {
   id: string
   name: string
+  libraryId: string
+  /** What tells it from another one of its name. */
+  place: string | null
   description: string
   group: 'builtIn' | 'skill' | 'document'
   /** Of a Skill: whether it is static or dynamic. */
@@ -31,24 +35,27 @@ export const MISSING_SKILL =
   "This chat's skill is no longer in your library. Choose another, or No skill."
 
 /** The built-in ones first, then the person's own. */
-export const chatSkillChoices = cachedPer((prompts: readonly ListedPrompt[]): SkillChoice[] => {
-  const own = prompts.filter(isChatSkill).map(toChoice)
-  own.sort(
-    (a, b) =>
-      Number(a.group === 'document') - Number(b.group === 'document') ||
-      a.name.localeCompare(b.name),
-  )
-  return [...CHAT_BUILT_IN_SKILLS.map(builtInChoice), ...own]
-})
+export const chatSkillChoices = cachedPer((prompts: readonly ListedPrompt[]) =>
+  cachedPer((folders: readonly Folder[]): SkillChoice[] => {
+    const skills = prompts.filter(isChatSkill)
+    const placeOf = placesOfNamesakes(skills, folders)
+    const own = skills.map((prompt) => ({ ...toChoice(prompt), place: placeOf(prompt) }))
+    own.sort(
+      (a, b) =>
+        Number(a.group === 'document') - Number(b.group === 'document') ||
+        a.name.localeCompare(b.name),
+    )
+    return [...CHAT_BUILT_IN_SKILLS.map(builtInChoice), ...own]
+  }),
+)
 
 /** With the archived one that a chat follows all the same; it isn't offered to others. */
 export function skillChoicesFor(
   skillId: string | null,
-  prompts: readonly ListedPrompt[],
+  choices: readonly SkillChoice[],
   archivedPrompts: readonly ListedPrompt[],
 ): readonly SkillChoice[] {
   const archived = archivedPrompts.find(({ id }) => id === skillId)
-  const choices = chatSkillChoices(prompts)
   return archived && isChatSkill(archived)
     ? [...choices, { ...toChoice(archived), name: `${archived.name} (archived)` }]
     : choices
@@ -79,12 +86,14 @@ function slugOfTitle(title: string): string {
 }
 
 function toChoice(prompt: ListedPrompt): SkillChoice {
-  const { id, name, description, kind, skill, skillFileCount = 0 } = prompt
+  const { id, name, libraryId, description, kind, skill, skillFileCount = 0 } = prompt
   const isDocument = kind === 'document'
   const ownName = skill?.name?.trim() ?? ''
   return {
     id,
     name,
+    libraryId,
+    place: null,
     description,
     group: isDocument ? 'document' : 'skill',
     kindLabel: isDocument ? null : promptKindLabel(prompt),
@@ -94,6 +103,15 @@ function toChoice(prompt: ListedPrompt): SkillChoice {
 }
 
 function builtInChoice({ id, name, description }: BuiltInChatSkill): SkillChoice {
-  const slug = slugOfTitle(name)
-  return { id, name, description, group: 'builtIn', kindLabel: null, hasFiles: false, slug }
+  return {
+    id,
+    name,
+    libraryId: PERSONAL_LIBRARY_ID,
+    place: null,
+    description,
+    group: 'builtIn',
+    kindLabel: null,
+    hasFiles: false,
+    slug: slugOfTitle(name),
+  }
 }

@@ -4,8 +4,9 @@ import { chatSkillChoices, type SkillChoice, skillChoicesFor, skillState } from 
 
 /** The skills to choose from. What is archived is read only where the chat's own may be there. */
 export function useChatSkills(skillId: string | null): readonly SkillChoice[] {
-  const { prompts, archivedPrompts, reloadArchived } = useAppData()
-  const isMissing = skillState(skillId, chatSkillChoices(prompts)).kind === 'missing'
+  const { prompts, folders, archivedPrompts, reloadArchived } = useAppData()
+  const choices = chatSkillChoices(prompts)(folders)
+  const isMissing = skillState(skillId, choices).kind === 'missing'
   useAnswer(async () => isMissing && (await reloadArchived()), [isMissing, skillId])
-  return skillChoicesFor(skillId, prompts, archivedPrompts)
+  return skillChoicesFor(skillId, choices, archivedPrompts)
 }

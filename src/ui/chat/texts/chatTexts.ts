@@ -121,11 +121,15 @@ function usageCount(tokens: number, estimated: boolean): string {
 export function libraryAccessLine(
   access: OpenedChat['libraryAccess'],
   provider: AiProviderId,
+  allowsAll: boolean,
 ): string | null {
   if (access === 'off') return null
+  const asks = allowsAll
+    ? 'You allowed all its changes until Brindlewick closes.'
+    : 'It asks you before each change.'
   const line =
     access === 'full'
-      ? 'This chat can find and change blocks, prompts and folders in your library. It asks you before each change.'
+      ? `This chat can find and change blocks, prompts and folders in your library. ${asks}`
       : 'This chat can read your library but not change it.'
   const isLocal = provider === LOCAL_AI_PROVIDER
   return isLocal ? `${line} The local model uses only the tools on in Settings → Chat.` : line

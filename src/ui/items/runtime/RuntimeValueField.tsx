@@ -77,7 +77,7 @@ export function RuntimeValueField({
         <Label htmlFor={id} className="min-w-0 wrap-anywhere">
           {name}
         </Label>
-        {remembered.length > 0 && (
+        {remembered.some((it) => it !== '') && (
           <button
             type="button"
             onClick={onForget}

@@ -4,6 +4,7 @@ import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/vari
 import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import type { DroppedText } from '../../foundation/state/unsavedForms.ts'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -114,6 +115,7 @@ export function RuntimeValuesForm({
   })
   const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])
+  const submit = useRef<HTMLButtonElement>(null)
   useEffect(() => boxes.current[0]?.focus(), [])
   const seen = useSeenBoxes(boxes, remembered)
 
@@ -152,8 +154,18 @@ export function RuntimeValuesForm({
 
   return (
     <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the boxes in it have the focus */}
       <div
         ref={column}
+        // Tab leads from box to box, and Shift+Tab to the values used before, which stand between them.
+        onKeyDown={(event) => {
+          const index = boxes.current.indexOf(event.target as HTMLElement)
+          if (event.key !== 'Tab' || event.shiftKey || index === -1) return
+          if (isComposing(event.nativeEvent)) return
+          event.preventDefault()
+          const next = boxes.current[index + 1] ?? submit.current
+          next?.focus()
+        }}
         onFocusCapture={(event) => {
           noteFocus(event)
           seen.add(event.target)
@@ -197,7 +209,9 @@ export function RuntimeValuesForm({
         <Button variant="outline" onClick={() => onClose(null)}>
           Cancel
         </Button>
-        <Button onClick={copy}>{submitLabel ?? 'Copy'}</Button>
+        <Button ref={submit} onClick={copy}>
+          {submitLabel ?? 'Copy'}
+        </Button>
       </DialogFooter>
     </>
   )

@@ -47,7 +47,7 @@ export function withRememberedValues(
   return new Map(
     [...fields].map(([name, field]) => {
       if (field.touched || field.started) return [name, field]
-      const [value = field.value] = remembered.get(name) ?? []
+      const value = remembered.get(name)?.[0] || field.value
       return [name, { value, touched: false, started: true }]
     }),
   )
@@ -187,7 +187,7 @@ export function pickListValues(
   value: string,
   choices: readonly string[] = [],
 ): string[] {
-  return remembered.filter((it) => it !== value && !choices.includes(it))
+  return remembered.filter((it) => it !== '' && it !== value && !choices.includes(it))
 }
 
 export interface ChoiceOption {

@@ -1,5 +1,8 @@
 import { useId, useState } from 'react'
+import type { ListedPrompt } from '../../../shared/items.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
+import { placesOfNamesakes } from '../../library/entries/namesakes.ts'
 import { SearchSelect } from '../../library/SearchSelect.tsx'
 import { linkedDocumentName, newLinkedFile, withLink } from './files.ts'
 import { SkillFileForm, type SkillFileFormProps, useReturnedFile } from './SkillFileForm.tsx'
@@ -10,6 +13,8 @@ export function LinkedFileForm({ edited, documents, ...form }: SkillFileFormProp
   const [documentId, setDocumentId] = useState(returned?.content ?? edited?.documentId ?? null)
   const document = documents.find(({ id }) => id === documentId)
   const id = useId()
+  const placeOf = placesOfNamesakes(documents, useFolders())
+  const labelOf = (it: ListedPrompt) => [it.name, placeOf(it)].filter(Boolean).join(' · ')
 
   function finishedFile() {
     if (edited && documentId !== null) {
@@ -35,9 +40,9 @@ export function LinkedFileForm({ edited, documents, ...form }: SkillFileFormProp
               id={id}
               noun="Documents"
               value={documentId}
-              label={document?.name ?? (edited ? linkedDocumentName(edited) : '')}
+              label={document ? labelOf(document) : edited ? linkedDocumentName(edited) : ''}
               placeholder="Choose a document"
-              choices={() => documents.map((it) => ({ id: it.id, label: it.name }))}
+              choices={() => documents.map((it) => ({ id: it.id, label: labelOf(it) }))}
               onChange={setDocumentId}
             />
           )}

@@ -91,7 +91,7 @@ function MoveItemFields({
     const moved = movedFolders.flatMap(({ id }) => [id, ...folderDescendantIds(folders, id)])
     return folders.filter(({ id }) => !moved.includes(id))
   }, [mode, folders, movedFolders])
-  const { libraryName: nameOf } = useLibraries()
+  const { libraryName: nameOf, getLibrary } = useLibraries()
   const isInSeveral = currentLibraryIds.length > 1
   const startLibraryId = currentLibraryIds.includes(PERSONAL_LIBRARY_ID)
     ? PERSONAL_LIBRARY_ID
@@ -170,8 +170,10 @@ function MoveItemFields({
           {leavesLibrary && (
             <p className="text-caption text-text-3">
               {!isPersonal && `Everyone in ${libraryName} will see it and can use it. `}
-              {startLibraryId !== PERSONAL_LIBRARY_ID &&
-                `The others in ${nameOf(startLibraryId)} lose it.`}
+              {startLibraryId !== PERSONAL_LIBRARY_ID
+                ? `The others in ${nameOf(startLibraryId)} lose it.`
+                : getLibrary(startLibraryId)?.location &&
+                  `Your other computers lose it, unless they have ${libraryName}, too.`}
             </p>
           )}
         </div>

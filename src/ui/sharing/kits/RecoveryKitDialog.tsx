@@ -28,7 +28,7 @@ const TEXTS = {
   stolen: {
     title: 'My recovery kit was stolen',
     intro:
-      'This makes a new recovery kit and shuts the old one out of the libraries on this computer straight away. It still opens the backups that were made until now. Your other computers are told, and so are the primary owners of your team libraries, who approve the change with one click.',
+      'This makes a new recovery kit and shuts the old one out of your own libraries on this computer straight away. It still opens the backups that were made until now. Your other computers are told, and so are the primary owners of your team libraries, who approve the change with one click. Until then, the old kit still opens those.',
     action: 'Replace my kit',
   },
   replace: {
@@ -90,7 +90,8 @@ export function RecoveryKitDialog({ mode, made, onClose }: RecoveryKitDialogProp
       <SharingDialog title="Save your recovery kit" onClose={onClose}>
         <RecoveryKitStep
           kit={kit}
-          reason={newIdentity ? 'new-identity' : 'copy'}
+          // Keys that a removed computer still has are replaced along with it.
+          reason={newIdentity || kit.newKitFor ? 'new-identity' : 'copy'}
           onDone={onClose}
         />
       </SharingDialog>

@@ -47,7 +47,10 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
       {result ? (
         <>
           {result.approved || isIn ? (
-            <p data-restore-done>You’re back in. The library is syncing to this computer now.</p>
+            <p data-restore-done>
+              You’re back in. The library is syncing to this computer now. Your old computers still
+              get everything new until they are removed from the library.
+            </p>
           ) : declined ? (
             <p role="status">{declined}</p>
           ) : (

@@ -55,7 +55,7 @@ export function FilesSection({ managed }: { managed: ManagedLibrary }) {
     <Section title="Import and export">
       <p className="text-text-2">
         Only owners can export {name} or import a bundle into it. A bundle holds blocks and prompts,
-        never members or keys.
+        never members or keys. Comments, expected outputs and variables go along.
       </p>
       <div className="flex flex-wrap gap-2">
         <Button variant="outline" size="sm" disabled={isBusy} onClick={() => act(exportIt)}>

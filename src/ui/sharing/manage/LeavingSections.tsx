@@ -4,7 +4,8 @@ import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
 import { nameInText } from '../../foundation/nameInText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { whatOwnPromptsKeep, whatStaysHere } from './askAboutLeaving.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { BACK_IF_LET_IN, whatOwnPromptsKeep, whatStaysHere } from './askAboutLeaving.ts'
 import { Section, SectionAction } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -12,17 +13,22 @@ const AFTER_STOPPING =
   'Your other computers and your recovery kit keep working. To sync again later, join again from this computer.'
 const AFTER_STOPPING_ALONE =
   'Do this if another computer of yours syncs through a folder of its own: then you can join that one.'
+const FIRST_WITHOUT_TEAMS = 'Before that, you’d have to take your team libraries off it.'
 
 /** Takes this computer out of a person's own ones. */
 export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
   const { library, isTeam, syncing, isApproving, members, isBusy, act } = managed
   const { ask, questionDialog } = useQuestion()
+  const { entries } = useLibraries()
   const hasOthers = members.some(({ devices }) =>
     devices.some(({ revoked, thisDevice }) => !revoked && !thisDevice),
   )
   if (isTeam || !syncing || (isApproving && members.length === 0)) return null
   const isAlone = isApproving && !hasOthers
-  const afterStopping = isAlone ? AFTER_STOPPING_ALONE : AFTER_STOPPING
+  const hasTeams = entries.some(({ library, sync }) => library.kind === 'team' && sync?.member)
+  const afterStopping = isAlone
+    ? AFTER_STOPPING_ALONE
+    : sentences(AFTER_STOPPING, hasTeams && FIRST_WITHOUT_TEAMS)
 
   async function stop() {
     const isSure = await ask({
@@ -71,7 +77,7 @@ interface LeavingProps {
 
 /** A team library leaves this computer; the only copy of one is deleted. */
 export function TakeOff({ managed, onDone }: LeavingProps) {
-  const { library, syncing, isApproving, isBusy, act } = managed
+  const { library, entry, syncing, isApproving, isBusy, act } = managed
   const { name } = library
   const { ask, questionDialog } = useQuestion()
   const { reloadAll } = useAppData()
@@ -91,7 +97,8 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
             title: `Take ${nameInText(name)} off this computer?`,
             text: sentences(
               isApproving &&
-                `After that, nobody can let people into ${name} or remove them until you come back with its invite or your recovery kit.`,
+                `After that, nobody can let people into ${name} or remove them until you come back with your recovery kit.`,
+              entry.sync?.member === false && BACK_IF_LET_IN,
               stays,
             ),
             confirmLabel: 'Take off this computer',

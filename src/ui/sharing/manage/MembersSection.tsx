@@ -165,7 +165,7 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
         isNameLeft
           ? `Another ${name} stays in ${library.name}. If that’s the same person and they have left, remove them there, too. End the folder’s sharing with whoever has left, and with nobody else.`
           : `Afterwards, also remove ${name} from the folder’s sharing in ${provider}.`
-      }`,
+      } What they already have stays on their computers.`,
       confirmLabel: `Remove ${name}`,
     })
     if (!isSure) return

@@ -189,7 +189,8 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
     <>
       <p>
         That computer still holds {whose} keys, so removing it also replaces them. That is the only
-        way to lock a lost or stolen computer out for good.
+        way to lock a lost or stolen computer out for good. What is on it already can still be read
+        there{isMine && ', and API keys still work: delete those on the providers’ websites'}.
       </p>
       <p>{nextText()}</p>
       {member.role !== 'reader' && (

@@ -103,6 +103,7 @@ export function SettingsSection({ managed }: { managed: ManagedLibrary }) {
       <p className="text-caption text-text-3">
         This applies on every member’s computer. Each person’s Connected apps setting still applies
         too; the stricter one wins.
+        {aiAppAccess === 'off' && ' AI assist still sends a text when a member asks it to.'}
       </p>
     </Section>
   )

@@ -29,7 +29,7 @@ export function TakeApprovingDialog(props: TakeApprovingDialogProps) {
       </p>
       <p>
         Open your recovery kit to continue. If the old computer turns up later, it can’t change who
-        is in the library any more.
+        is in the library any more. It still gets everything new until you remove it.
       </p>
     </KitActionDialog>
   )

@@ -1,6 +1,9 @@
 import { listWords } from '../../../shared/text/listWords.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 
+/** For a computer that isn't in the library any more. */
+export const BACK_IF_LET_IN = 'You get it back only if this computer is let in again.'
+
 /** What stays when a team's library leaves this computer, for the question before it. Empty when nothing does. */
 export async function whatStaysHere(libraryId: string): Promise<string> {
   const [unshared, kept] = await Promise.all([

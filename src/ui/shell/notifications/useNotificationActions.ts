@@ -9,7 +9,7 @@ import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import { whatStaysHere } from '../../sharing/manage/askAboutLeaving.ts'
+import { BACK_IF_LET_IN, whatStaysHere } from '../../sharing/manage/askAboutLeaving.ts'
 
 /** Does what a button of a notification says; "close" when the panel has done its work with it. */
 type CarryOut = () => Promise<'close' | 'copied' | undefined>
@@ -83,7 +83,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
         return async () => {
           const isSure = await ask({
             title: 'Remove that computer from the library and skip the changes that never arrived?',
-            text: 'The computer will need to be approved again to rejoin.',
+            text: 'The computer will need to be approved again to rejoin. For that, it has to leave any other library first.',
             confirmLabel: 'Remove and skip',
           })
           const through = Number(item.data.detail)
@@ -95,7 +95,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           const stays = item.libraryId ? await whatStaysHere(item.libraryId) : ''
           const isSure = await ask({
             title: `Take ${item.libraryName ?? 'this library'} off this computer?`,
-            text: `Its blocks and prompts are removed from this computer only. ${stays}`.trim(),
+            text: `Its blocks and prompts are removed from this computer only. ${BACK_IF_LET_IN} ${stays}`.trim(),
             confirmLabel: 'Take it off this computer',
           })
           if (!isSure) return

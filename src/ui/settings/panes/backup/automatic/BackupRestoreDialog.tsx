@@ -295,7 +295,7 @@ function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
           }
         >
           This replaces everything in your personal library with this backup. Anything you’ve added
-          since then is lost{isSyncing && ', except blocks and prompts'}. It can’t be undone.{' '}
+          since then is lost{isSyncing && ', except new blocks and prompts'}. It can’t be undone.{' '}
           <WhatElseGoes from="backup" />
         </Message>
       )}
