@@ -55,6 +55,8 @@ export function keepBrowserKeysQuiet(developerTools: boolean) {
     (is(/^[cij]$/i, event) && (event.altKey ? event.metaKey : event.ctrlKey && event.shiftKey))
   const isBrowserKey = (event: KeyboardEvent) =>
     /^F([1-9]|1[01])$/.test(event.key) ||
+    // Meant for a web tab, it would close the window. On a Mac, Command+W is there to do that.
+    (event.ctrlKey && !event.altKey && is(/^w$/i, event)) ||
     ((event.ctrlKey || event.metaKey) && !event.altKey && is(/^[deghjklnoprstu1-9]$/i, event))
 
   const keepQuiet = (isTheirs: (event: KeyboardEvent) => boolean) => (event: KeyboardEvent) => {

@@ -30,7 +30,7 @@ export interface BrindleWickApi {
   readonly web: {
     /** Puts our rules into the empty page `about:blank#name`, and gives its id. */
     attach(name: string, restored?: string): Promise<number>
-    /** The same for the next window that a page asked for; null when it may not have one. */
+    /** The same for the next window that a page asked for; 0 when it has none, null when it may not. */
     attachPopup(openerId: number): Promise<number | null>
     historySteps(webContentsId: number): Promise<HistorySteps>
     /** Whether the page would ask before it is left. */

@@ -273,7 +273,7 @@ export class WebView {
       return
     }
     const { targetUrl: url, initialWidth, initialHeight, windowOpenDisposition } = event
-    const isWindow = ['new_window', 'new_popup'].includes(windowOpenDisposition)
+    const isWindow = contentsId > 0 && ['new_window', 'new_popup'].includes(windowOpenDisposition)
     const disposition = isWindow ? 'new-window' : windowOpenDisposition
     const action = newWindowAction({ url, disposition, features: '' })
     if (action.kind === 'popup') {

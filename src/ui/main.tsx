@@ -9,6 +9,7 @@ import { refuseDroppedFiles } from './shell/droppedFiles.ts'
 import { actOncePerPress } from './shell/heldKeys.ts'
 import { clickWhatWasPressed } from './shell/movedClicks.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
+import { scrollWhatIsRead } from './shell/pageKeys.ts'
 import { SCREENS } from './shell/screenList.ts'
 import { undoWholeSteps } from './shell/wholeUndo.ts'
 
@@ -17,6 +18,7 @@ document.fonts.load('1em InterVariable')
 refocusAfterNativeDialogs()
 refuseDroppedFiles()
 clickWhatWasPressed()
+scrollWhatIsRead()
 showOnlyCutNames()
 keepDoubleClicksTogether()
 actOncePerPress()

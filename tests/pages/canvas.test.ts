@@ -102,8 +102,6 @@ test('a drag touches cards only where it lands elsewhere, and reaches the far en
   await page.waitForFunction(
     () => document.querySelector('[class*="@container/canvas"]')!.scrollTop === 0,
   )
-  const first = (await card(page, 'Block 1').boundingBox())!
-  await page.mouse.move(x + 50, first.y + 20)
   await page.mouse.up()
   assert.deepEqual((await cards(page)).slice(0, 2), ['Block 60', 'Block 1'])
   assert.equal(await page.locator('[data-canvas-entry][style*=translate]').count(), 0)

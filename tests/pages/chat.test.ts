@@ -187,8 +187,22 @@ test('a change that waits is refused when another chat is opened, and its reply 
   await page.keyboard.press('Enter')
   await page.getByText('Soon.').waitFor()
   await chats.getByText('First').click()
+  await page.keyboard.type('Fourth')
+  assert.equal(await messageBox(page).inputValue(), 'Fourth')
   left.resolve()
   await page.getByText('The reply in “Second” waits for your answer.').waitFor()
+})
+
+test('what is selected in a reply stays so while more of it comes', async (t) => {
+  const { page, server } = await openChat(t)
+  const goOn = Promise.withResolvers<void>()
+  server.play({ says: ['One two', { wait: goOn.promise }, ' three'] })
+  await messageBox(page).fill('Count')
+  await page.keyboard.press('Enter')
+  await page.getByText('One two', { exact: true }).dblclick({ position: { x: 5, y: 8 } })
+  goOn.resolve()
+  await page.getByText('One two three', { exact: true }).waitFor()
+  assert.equal(await page.evaluate(() => String(getSelection())), 'One')
 })
 
 test('who begins another chat while the first is still being made stays there', async (t) => {
@@ -370,7 +384,7 @@ test('a new chat’s message comes back with whom it was written for, and what i
   await model.press('Enter')
   await page.getByRole('menuitem', { name: 'OpenAI', exact: true }).press('ArrowRight')
   await page.getByRole('menuitemradio').first().press('Enter')
-  await messageBox(page).fill('/returns')
+  await page.keyboard.type('/returns')
   await messageBox(page).press('Enter')
   await messageBox(page).pressSequentially('Hello')
   while ((await kept()) !== '/returns Hello') await page.waitForTimeout(50)
@@ -627,6 +641,12 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
   await page.getByRole('list', { name: 'Chats' }).waitFor({ state: 'hidden' })
   await page.waitForFunction(
     (list) => list!.scrollHeight - list!.scrollTop - list!.clientHeight <= 1,
+    await messages.elementHandle(),
+  )
+  await messages.getByText('Question 50', { exact: true }).click()
+  await page.keyboard.press('PageUp')
+  await page.waitForFunction(
+    (list) => list!.scrollHeight - list!.scrollTop - list!.clientHeight > 100,
     await messages.elementHandle(),
   )
   while ((await first.count()) === 0) {

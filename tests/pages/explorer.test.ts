@@ -95,10 +95,14 @@ test('what is selected goes along with the one thing that is dragged', async (t)
   const main = page.getByRole('main')
   await page.getByRole('button', { name: 'Explorer' }).first().click()
   await main.getByRole('radio', { name: 'All Files' }).click()
-  for (const name of ['One', 'Two', 'Theirs', 'Shelf']) {
+  for (const name of ['One', 'Theirs', 'Shelf']) {
     await main.getByRole('group', { name, exact: true }).hover()
     await main.getByRole('checkbox', { name: `Select ${name}` }).click()
   }
+  await main
+    .getByText('Two', { exact: true })
+    .first()
+    .click({ modifiers: ['ControlOrMeta'] })
   const box = main.getByRole('button', { name: 'Box', exact: true })
   await drag(page, main.getByText('Two', { exact: true }).first(), box)
   const refusal = page.getByRole('alertdialog', { name: 'Not everything was changed' })

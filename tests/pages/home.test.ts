@@ -268,6 +268,8 @@ test('the chart narrows to what is searched, fades around a click and opens by a
   await search.press('Enter')
   await chart.getByRole('button', { name: 'Tone, block' }).waitFor({ state: 'detached' })
   assert.equal(await bars.count(), 2)
+  await page.keyboard.type('ton')
+  await page.getByRole('option', { name: 'Tone' }).waitFor()
   await search.press('Escape')
   await chart.getByRole('button', { name: 'Tone, block' }).click()
   await page.getByText('Focused on Tone').waitFor()

@@ -79,8 +79,13 @@ test('a save leads to what a new block still needs', async (t) => {
   await keyboard.press('Control+s')
   await reaches(page, 'Name')
   await keyboard.type('Style')
+  // Once too often: the text stays.
+  await keyboard.press('Control+z')
+  await keyboard.press('Control+z')
+  await keyboard.type('Style')
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Style', level: 2 }).waitFor()
+  await page.getByText('Be brief.').first().waitFor()
 })
 
 test('who presses Tab while writing, and types on, loses nothing', async (t) => {

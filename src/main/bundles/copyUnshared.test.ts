@@ -35,6 +35,9 @@ import { openTestFolder, TEAM } from '../sync/pages/testFolder.ts'
 import { syncLibrary } from '../sync/pass.ts'
 import { listIssues } from '../sync/store/issues.ts'
 import { copyDeleted, copyUnshared, itemsThatStay, takeOffThisPc } from './copyUnshared.ts'
+import { importBundleMerge } from './import/merge.ts'
+import { parseBundle } from './read/readBundle.ts'
+import { exportText } from './testBundles.ts'
 
 type Team = Awaited<ReturnType<typeof openTestFolder>>
 
@@ -409,5 +412,22 @@ test('what nobody else had stays when an older text of it comes into the own lib
       .map(({ content }) => content)
       .sort(),
     ['Before', 'Mine'],
+  )
+})
+
+test('an older text that is brought back from a file stays beside the newer one', async (t) => {
+  await openTestPc(t, [])
+  getDb().exec('UPDATE libraries SET location = NULL')
+  const words = { type: 'Task', name: 'B', tags: [], folderId: null }
+  const { id } = createBlock({ ...words, content: 'Good' })
+  const saved = parseBundle(await exportText('local'))
+  updateBlock(id, { content: 'Spoiled' })
+  await importBundleMerge(saved)
+  await mergeImportedCopies()
+  assert.deepEqual(
+    getBlocks()
+      .map(({ content }) => content)
+      .sort(),
+    ['Good', 'Spoiled'],
   )
 })

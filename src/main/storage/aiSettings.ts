@@ -34,6 +34,14 @@ export function normalizeAiSettings(stored: unknown): AiSettings {
   }
 }
 
+/** Models that nobody chose aren't stored: a newer version may have others in their place. */
+export function prepareAiSettingsForSave(value: unknown): object {
+  const ai = normalizeAiSettings(value)
+  const defaults = defaultAiModels()
+  const chosen = AI_PROVIDER_IDS.filter((id) => ai.models[id] !== defaults[id])
+  return { ...ai, models: Object.fromEntries(chosen.map((id) => [id, ai.models[id]])) }
+}
+
 function providerIds(stored: unknown): AiProviderId[] {
   return Array.isArray(stored) ? AI_PROVIDER_IDS.filter((id) => stored.includes(id)) : []
 }

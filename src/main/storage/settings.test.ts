@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import type { AiSettings } from '../../shared/ai/providers.ts'
 import { AppSettingsPatchSchema } from '../../shared/schemas/settings.ts'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { DEFAULT_BLOCK_TYPES } from '../../shared/text/categories.ts'
@@ -78,6 +79,9 @@ test('AI settings are completed and their model names cleaned', (t) => {
   assert.deepEqual(ai.extraModels.xai, ['a', 'x'.repeat(200)])
   assert.deepEqual(ai.extraModels.local, [])
   assert.deepEqual(ai.noticeAcknowledged, { chosen: [], insteadOfLocal: [] })
+  updateSettings({ ai })
+  const { models } = readSetting('ai') as AiSettings
+  assert.deepEqual(models, { openai: 'big' }, 'a newer version has its own defaults')
 })
 
 test('whatever is stored, what is read can be saved again', (t) => {

@@ -8,6 +8,7 @@ import {
 } from '../../shared/settings/defaults.ts'
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { type BlockFormat, normalizeBlockFormat } from '../../shared/text/blocks.ts'
+import { prepareAiSettingsForSave } from './aiSettings.ts'
 import { cleanExternalAccess, cleanSettings } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
@@ -120,5 +121,6 @@ function readRows(condition: string, key: string): Record<string, unknown> {
 function prepareForSave(key: string, value: unknown): unknown {
   if (key === 'features') return readFeatureSwitches(value)
   if (key === 'aiInstructions') return prepareAiInstructionSetForSave(value)
+  if (key === 'ai') return prepareAiSettingsForSave(value)
   return value
 }

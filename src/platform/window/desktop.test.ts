@@ -325,6 +325,12 @@ test('pages of web tabs open popups and tabs, and lead nowhere else', async () =
   await waitFor('the mail program is asked for', () => opened.length > 0)
   assert.deepEqual(opened, ['mailto:ana@a.example'])
   assert.equal(await tab.evaluate('location.pathname'), '/')
+
+  await tab.evaluate(
+    `document.body.innerHTML = '<a href="/beside" style="position: fixed; inset: 0">'`,
+  )
+  await tab.click(300, 300, 'middle')
+  await told('tab', 'open tab', `${siteAddress()}/beside`)
 })
 
 test('a page gets one window for each press in it, and none by itself', async () => {

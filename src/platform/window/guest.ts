@@ -35,7 +35,7 @@ export interface Guest extends PageContents {
   /** Runs an expression in the page, for tests. */
   evaluate(expression: string): Promise<unknown>
   /** Clicks into the page, for tests. */
-  click(x: number, y: number, button?: 'left' | 'right'): Promise<void>
+  click(x: number, y: number, button?: 'left' | 'middle' | 'right'): Promise<void>
   /** Presses a key in the page, for tests. */
   press(key: string): Promise<void>
 }
@@ -238,7 +238,7 @@ export class WebGuest implements Guest {
     return (await this.#session.send('Runtime.evaluate', { expression, ...options })).result.value
   }
 
-  async click(x: number, y: number, button: 'left' | 'right' = 'left') {
+  async click(x: number, y: number, button: 'left' | 'middle' | 'right' = 'left') {
     for (const type of ['mousePressed', 'mouseReleased'] as const) {
       const event = { type, x, y, button, clickCount: 1 } as const
       await this.#session.send('Input.dispatchMouseEvent', event)

@@ -79,14 +79,16 @@ export class WebTabs {
 
   /**
    * Takes over the oldest new window of a guest that nobody has taken over yet; null when the
-   * page asked for it of its own accord, and must not get it.
+   * page asked for it of its own accord, and must not get it. One that a click with Ctrl, Shift or the
+   * middle button asks for belongs to no page: that is 0.
    */
   async attachPopup(openerId: number): Promise<number | null> {
     const opener = this.#guests.get(openerId)
     const popup = this.#newWindows.find((target) => target.openerId === opener?.targetId)
-    if (!opener || !popup) throw new Error('That window is closed.')
-    this.#newWindows.splice(this.#newWindows.indexOf(popup), 1)
-    return opener.takePress() ? this.#takeOver(popup.targetId, true) : null
+    if (!opener) throw new Error('That window is closed.')
+    if (popup) this.#newWindows.splice(this.#newWindows.indexOf(popup), 1)
+    if (!opener.takePress()) return null
+    return popup ? this.#takeOver(popup.targetId, true) : 0
   }
 
   async #takeOver(targetId: string, isPopup: boolean, restored = ''): Promise<number> {

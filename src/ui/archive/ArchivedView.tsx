@@ -51,6 +51,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   const tellReadOnly = useTellReadOnly()
   const { latestLists } = useReloads()
 
+  const selectAll = () => work.changeSelection(new Set(shownEntries.map(entryKey)))
   function clearFilters() {
     search.onFilterChange('')
     changeFilters({ activeLibraryId: null, favoriteOnly: false, minRating: null })
@@ -149,11 +150,12 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
                   pageEntries={pageEntries}
                   shownEntries={shownEntries}
                   selected={work.selected}
-                  onSelectAll={() => work.changeSelection(new Set(shownEntries.map(entryKey)))}
+                  onSelectAll={selectAll}
                 />
               </>
             )
           }
+          onSelectAll={selectAll}
         >
           {content()}
         </TabFrame>

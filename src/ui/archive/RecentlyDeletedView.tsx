@@ -113,6 +113,9 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
             />
           )
         }
+        onSelectAll={() =>
+          work.changeSelection(new Set(shownItems.filter(canActOn).map(deletedKey)))
+        }
       >
         {content()}
       </TabFrame>

@@ -27,6 +27,7 @@ interface TabFrameProps {
   shownList: readonly unknown[]
   /** The bulk bar while something is selected. */
   bulkBar: ReactNode
+  onSelectAll: () => void
   /** The table, or what stands in its place. */
   children: ReactNode
 }
@@ -43,6 +44,7 @@ export function TabFrame({
   notice,
   shownList,
   bulkBar,
+  onSelectAll,
   children,
 }: TabFrameProps) {
   return (
@@ -77,7 +79,7 @@ export function TabFrame({
         {line && <p className="text-text-3">{line}</p>}
         {filters}
       </div>
-      <ListArea notice={notice} shownList={shownList} bulkBar={bulkBar}>
+      <ListArea notice={notice} shownList={shownList} bulkBar={bulkBar} onSelectAll={onSelectAll}>
         {children}
       </ListArea>
     </div>
@@ -85,12 +87,12 @@ export function TabFrame({
 }
 
 type ListAreaProps = Pick<TabFrameProps, 'notice' | 'children'> &
-  Partial<Pick<TabFrameProps, 'shownList' | 'bulkBar'>>
+  Partial<Pick<TabFrameProps, 'shownList' | 'bulkBar' | 'onSelectAll'>>
 
 /** What floats over its end moves no row when something is ticked or said. */
-export function ListArea({ notice, shownList = [], bulkBar, children }: ListAreaProps) {
+export function ListArea({ notice, shownList = [], bulkBar, children, ...rows }: ListAreaProps) {
   return (
-    <RovingRows className="relative min-h-0 flex-1">
+    <RovingRows className="relative min-h-0 flex-1" {...rows}>
       <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex flex-col items-center gap-1.5 *:pointer-events-auto">
         {notice && <NoticeMessage notice={notice} />}
         {bulkBar}

@@ -68,13 +68,13 @@ export function ChatScreen() {
   function openChat(id: string | null) {
     void session.select(id)
     web.selectChat()
+    focusMessageBox()
   }
   function startChat(skillId: string | null) {
     openChat(null)
     // What is being written goes along, and may name one.
     const followed = skillId ?? namedSkill(chat.draft, skills)?.id
     if (followed) void session.setSkill(followed)
-    focusMessageBox()
   }
   const listActions = {
     onSelect: useLatestCallback(openChat),

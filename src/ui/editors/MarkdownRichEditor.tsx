@@ -23,6 +23,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { LearnedWords } from './learnedWords.ts'
 import { createPlaceholder, getMarkdown, richTextExtensions } from './richTextExtensions.ts'
+import { selectToEdge } from './selectToEdge.ts'
 import { TextToolbar } from './TextToolbar.tsx'
 import { VariableSuggestions } from './VariableSuggestions.tsx'
 import { createVariableColors, type KnownVariables, recolorVariables } from './variableColors.ts'
@@ -93,7 +94,10 @@ export function MarkdownRichEditor({
         'aria-multiline': 'true',
         'aria-placeholder': placeholder,
       },
-      handleDOMEvents: { keydown: (_: unknown, event: KeyboardEvent) => isForShortcut(event) },
+      handleDOMEvents: {
+        keydown: (_: unknown, event: KeyboardEvent) => isForShortcut(event),
+        mousedown: selectToEdge,
+      },
     },
   }))
   const editor = useEditor({

@@ -357,6 +357,26 @@ test('a text that is cut and pasted is the same again', async (t) => {
   assert.equal(await storedText(page), text)
 })
 
+test('a text that was selected with Ctrl+A goes into a line', async (t) => {
+  const page = await open(t, 'Ann')
+  await press(page, 'Control+a', 'Control+c', 'End', 'Space', 'Control+v')
+  assert.equal(await storedText(page), 'Ann Ann')
+})
+
+test('the mouse selects to the edge, and on beyond it', async (t) => {
+  const page = await open(t, ['First', ...Array(50).fill('line'), 'Last'].join('\n\n'))
+  const selects = (text: string) =>
+    page.waitForFunction((text) => String(getSelection()).startsWith(text), text)
+  const { x, y } = (await page.getByText('First').boundingBox())!
+  await page.mouse.move(x + 60, y + 8)
+  await page.mouse.down()
+  await page.mouse.move(0, y + 8)
+  await selects('First')
+  await page.mouse.move(x + 60, 719)
+  await page.waitForFunction(() => String(getSelection()).endsWith('Last'))
+  await page.mouse.up()
+})
+
 /** As slow as fingers: the editor hears a moment later where the caret is. */
 async function press(page: Page, ...keys: string[]) {
   await page.waitForLoadState('networkidle') // what it loads has it draw the caret anew

@@ -253,12 +253,26 @@ const VariableBraces = Extension.create({
   ],
 })
 
+/** With nothing left to undo in another field, the browser goes on here, where nobody looks. */
+const refusesOthersUndo = new Plugin({
+  props: {
+    handleDOMEvents: {
+      beforeinput(view, event) {
+        const isFromElsewhere = event.inputType.startsWith('history') && !view.hasFocus()
+        if (isFromElsewhere) event.preventDefault()
+        return isFromElsewhere
+      },
+    },
+  },
+})
+
 const UndoHistory = Extension.create({
   name: 'undoHistory',
-  addProseMirrorPlugins: () => [history()],
+  addProseMirrorPlugins: () => [refusesOthersUndo, history()],
   addKeyboardShortcuts() {
     const { editor } = this
-    const again = () => redo(editor.state, editor.view.dispatch)
+    // Also with nothing to redo: the key tables would go on to the same keys without Shift.
+    const again = () => redo(editor.state, editor.view.dispatch) || true
     return {
       'Mod-z': () => undo(editor.state, editor.view.dispatch),
       'Mod-Shift-z': again,

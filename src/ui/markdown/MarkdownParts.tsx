@@ -1,4 +1,5 @@
-import { memo, useDeferredValue } from 'react'
+import { memo, useDeferredValue, useLayoutEffect, useRef, useState } from 'react'
+import { changeMarkup } from './changeMarkup.ts'
 import { asMarkup } from './sanitize.ts'
 
 /** More than a window shows. */
@@ -38,20 +39,29 @@ interface PartProps extends MarkdownPart {
   isAlone: boolean
 }
 
-const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => (
-  <div
-    className="markdown-part"
-    data-block-section={blankLines === undefined ? undefined : ''}
-    data-endless={endlessMark(markdown)}
-    style={{
-      ...(blankLines !== undefined && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
-      contentVisibility: isAlone ? 'visible' : 'auto',
-      containIntrinsicBlockSize: expectedHeight(markdown.length),
-    }}
-    // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
-    dangerouslySetInnerHTML={asMarkup(render(markdown))}
-  />
-))
+const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => {
+  const part = useRef<HTMLDivElement>(null)
+  const markup = asMarkup(render(markdown))
+  const [first] = useState(markup)
+  useLayoutEffect(() => {
+    if (markup !== first) changeMarkup(part.current!, markup)
+  })
+  return (
+    <div
+      ref={part}
+      className="markdown-part"
+      data-block-section={blankLines === undefined ? undefined : ''}
+      data-endless={endlessMark(markdown)}
+      style={{
+        ...(blankLines !== undefined && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
+        contentVisibility: isAlone ? 'visible' : 'auto',
+        containIntrinsicBlockSize: expectedHeight(markdown.length),
+      }}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
+      dangerouslySetInnerHTML={first}
+    />
+  )
+})
 
 /**
  * Of a part that hasn't been in sight yet. Any other keeps its height, also the first one when a

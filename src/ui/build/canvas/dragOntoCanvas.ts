@@ -14,7 +14,8 @@ export function landingIndex(
   dragged: DraggedCard,
   point: Point,
 ): number | null {
-  if (!canvas?.contains(document.elementFromPoint(point.x, point.y))) return null
+  // At the beginning of a long list, the pointer is still where it scrolls: above the canvas.
+  if (!canvas?.parentElement?.contains(document.elementFromPoint(point.x, point.y))) return null
   const list = canvas.querySelector('ol')
   if (!list) return 0
   const cards = cardsIn(canvas)

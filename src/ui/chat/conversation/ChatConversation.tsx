@@ -26,7 +26,8 @@ export function ChatConversation(props: ChatConversationProps) {
   const { onOpenAiSettings, onOpenAccessSettings, ...messages } = rest
   const { chat } = messages
   if (!providers) return <p className="p-5 text-text-3">Loading…</p>
-  if (providers.length === 0) {
+  // What was said before can be read without any.
+  if (providers.length === 0 && chat.activeId === null) {
     return (
       <EmptyState
         icon={<MessageSquare aria-hidden />}
@@ -43,6 +44,7 @@ export function ChatConversation(props: ChatConversationProps) {
       </EmptyState>
     )
   }
+  const focusMessageBox = () => messageBox.current?.focus()
   return (
     <div className="flex h-full flex-col">
       <ChatHeader
@@ -51,8 +53,9 @@ export function ChatConversation(props: ChatConversationProps) {
         skills={skills}
         onOpenAccessSettings={onOpenAccessSettings}
         onGetLocalModel={hasLocalModel ? undefined : onOpenAiSettings}
+        focusMessageBox={focusMessageBox}
       />
-      <ChatMessages {...messages} focusMessageBox={() => messageBox.current?.focus()} />
+      <ChatMessages {...messages} focusMessageBox={focusMessageBox} />
       <SkillNote key={chat.skillId} chat={chat} skills={skills} />
       <ChatComposer chat={chat} skills={skills} messageBox={messageBox} onSend={onSend} />
     </div>

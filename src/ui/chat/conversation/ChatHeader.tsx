@@ -34,6 +34,7 @@ interface ChatHeaderProps {
   onOpenAccessSettings: () => void
   /** Absent where the local model is there, or nobody knows yet. */
   onGetLocalModel?: (() => void) | undefined
+  focusMessageBox: () => void
 }
 
 /** In a narrow pane, the names need its room. */
@@ -41,7 +42,7 @@ const LABEL = 'text-caption text-text-3 @max-[560px]/chat:sr-only'
 
 /** Names the open chat, and says what it follows and who answers it. */
 export function ChatHeader(props: ChatHeaderProps) {
-  const { chat, providers, skills, onOpenAccessSettings, onGetLocalModel } = props
+  const { chat, providers, skills, onOpenAccessSettings, onGetLocalModel, focusMessageBox } = props
   const { session, provider, model, skillId, busy, messages } = chat
   const [asked, setAsked] = useState<AiModelChoice | null>(null)
   const id = useId()
@@ -51,6 +52,7 @@ export function ChatHeader(props: ChatHeaderProps) {
   const mayHaveMessages = isUnread || messages.length > 0
 
   function choose(choice: AiModelChoice) {
+    focusMessageBox()
     if (choice.provider === provider) {
       if (choice.model && choice.model !== model) void session.setModel(choice.model)
     } else if (asksBeforeProviderSwitch(provider, choice.provider, mayHaveMessages)) {
@@ -61,6 +63,7 @@ export function ChatHeader(props: ChatHeaderProps) {
   }
 
   function changeSkill(next: string | null) {
+    focusMessageBox()
     const [from, to] = [skillId, next].map((id) => chosenSkill(id, skills))
     session.setDraft(draftAfterSkillChange(chat.draft, from ?? null, to ?? null))
     void session.setSkill(next)

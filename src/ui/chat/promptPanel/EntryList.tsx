@@ -67,7 +67,11 @@ export function EntryList(props: EntryListProps) {
     if (next === undefined || last < 0) return
     event.preventDefault()
     followsKeys.current = true
-    onSelect(inOrder[Math.min(Math.max(next, 0), last)]!.key)
+    const select = () => onSelect(inOrder[Math.min(Math.max(next, 0), last)]!.key)
+    if (event.key.startsWith('Arrow')) return select()
+    // Only the rows in sight are there: so it scrolls first.
+    list.current!.scrollTop = event.key === 'Home' ? 0 : list.current!.scrollHeight
+    requestAnimationFrame(select)
   }
 
   if (entries.length === 0) return <p className="px-4 py-2 text-text-3">No matches.</p>

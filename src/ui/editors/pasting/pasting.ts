@@ -135,7 +135,9 @@ const BLOCK = /^ {0,3}(?:```|~~~|\||>|#{1,6} )/
  * go on with the table that stands there.
  */
 function keepBlocksApart(slice: Slice, { $from, $to }: Selection): Slice {
-  const { content, openStart, openEnd } = slice
+  // Selected with Ctrl+A, a paragraph comes closed, and would tear the line that it is pasted into.
+  const isParagraph = slice.content.childCount === 1 && slice.content.firstChild!.isTextblock
+  const { content, openStart, openEnd } = isParagraph ? Slice.maxOpen(slice.content) : slice
   const rows = content.childCount === 1 && continueTable(content.firstChild!, $from, $to)
   if (rows) return new Slice(Fragment.from(rows), 1, 1)
   const isBlock = (node: Node | null) =>

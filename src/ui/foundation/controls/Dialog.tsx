@@ -80,6 +80,8 @@ export function DialogContent({
     <Primitive.Portal key={opening.round} forceMount={waits || undefined}>
       <Primitive.Overlay
         hidden={waits}
+        // A click on it leaves the caret in the dialog.
+        onMouseDown={(event) => event.preventDefault()}
         // While it fades out, the next click is already for the screen.
         className="fixed inset-0 z-50 bg-scrim data-[state=closed]:pointer-events-none! data-[state=closed]:animate-dialog-out"
       />

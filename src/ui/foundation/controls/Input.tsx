@@ -9,6 +9,8 @@ export function Input({ className, type = 'text', ...props }: ComponentProps<'in
       type={type}
       dir="auto"
       tabIndex={useRowTabIndex()}
+      // Who scrolls the page over a number must not change it.
+      onWheel={type === 'number' ? ({ currentTarget }) => currentTarget.blur() : undefined}
       className={cn('field h-9 w-full min-w-0 px-2.25 text-ellipsis', className)}
       {...props}
     />

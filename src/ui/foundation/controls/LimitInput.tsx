@@ -98,8 +98,6 @@ export function LimitInput({
           setTyped(null)
         }
       }}
-      // Who scrolls the page over it must not change the number.
-      onWheel={(event) => event.currentTarget.blur()}
       className={cn('h-8 w-16 tabular-nums', className)}
       {...props}
     />

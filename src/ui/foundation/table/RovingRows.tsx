@@ -2,6 +2,7 @@ import {
   type ComponentProps,
   createContext,
   type KeyboardEvent,
+  type MouseEvent,
   type RefObject,
   use,
   useLayoutEffect,
@@ -11,6 +12,7 @@ import {
 } from 'react'
 import { cn } from '../controls/cn.ts'
 import { isEditableTarget } from '../controls/fieldKeys.ts'
+import { isForControl } from '../controls/isForControl.ts'
 import { isComposing } from '../controls/openLayers.ts'
 import { findScroller } from '../longLists/scrolling.ts'
 import { arrowStep } from './arrowStep.ts'
@@ -80,6 +82,25 @@ interface RovingRowsProps extends Omit<ComponentProps<'div'>, 'ref'> {
 export function RovingRows({ onSelectAll, className, children, ...props }: RovingRowsProps) {
   const list = useRef<HTMLDivElement>(null)
   const current = useCurrentRow(list)
+  const lastClicked = useRef<HTMLElement>(null)
+
+  /** With Ctrl, a click ticks the row; with Shift, all from the one that was clicked before. */
+  function answerClick(event: MouseEvent) {
+    const { detail, ctrlKey, metaKey, shiftKey } = event
+    const target = event.target as Element
+    const row = target.closest<HTMLElement>('[data-row]')
+    const isForRow = target.closest('[data-ticks-row]') !== null || !isForControl(event)
+    // The clicks that a key makes have no count, nor do those below.
+    if (!row || !isForRow || detail === 0) return
+    const from = shiftKey && lastClicked.current?.isConnected ? lastClicked.current : row
+    lastClicked.current = row
+    if (!(ctrlKey || metaKey || shiftKey) || !row.querySelector('[data-ticks-row]')) return
+    event.stopPropagation()
+    const rows = rowsIn(list.current)
+    const [first, last] = [rows.indexOf(from), rows.indexOf(row)].sort((a, b) => a - b)
+    const box = shiftKey ? '[data-ticks-row][aria-checked=false]' : '[data-ticks-row]'
+    for (const each of rows.slice(first, last! + 1)) each.querySelector<HTMLElement>(box)?.click()
+  }
 
   function answerKey(event: KeyboardEvent) {
     const { target, key } = event
@@ -117,13 +138,14 @@ export function RovingRows({ onSelectAll, className, children, ...props }: Rovin
   }
   function rowAt(row: HTMLElement, key: string): HTMLElement | null {
     // In a table, the keys to the side scroll it.
-    if (!key.startsWith('Arrow') || (row.localName === 'tr' && !/Up|Down/.test(key))) return null
+    if (row.localName === 'tr' && !/Up|Down/.test(key)) return null
     const boxes = rowsIn(list.current).map((element) => {
       const { left, top } = element.getBoundingClientRect()
       return { element, left, top }
     })
     const from = boxes.find(({ element }) => element === row)
-    return (from && arrowStep(boxes, from, key)?.element) ?? null
+    const page = (findScroller(row)?.clientHeight ?? 0) - row.offsetHeight
+    return (from && arrowStep(boxes, from, key, page)?.element) ?? null
   }
 
   return (
@@ -132,6 +154,7 @@ export function RovingRows({ onSelectAll, className, children, ...props }: Rovin
       ref={list}
       tabIndex={-1}
       onKeyDown={answerKey}
+      onClickCapture={answerClick}
       className={cn('outline-none', className)}
       {...props}
     >

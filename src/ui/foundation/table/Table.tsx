@@ -60,7 +60,7 @@ function showWhole({ target }: FocusEvent<HTMLElement>) {
  * the cells that stay.
  */
 export const TABLE_SCROLLER =
-  'overflow-auto [container-type:scroll-state] scroll-pl-[calc(3rem+min(18rem,55cqw))]'
+  'overflow-auto [container-type:scroll-state] scroll-pt-8 scroll-pl-[calc(3rem+min(18rem,55cqw))]'
 
 export interface HeaderCellProps extends ComponentProps<'th'> {
   /** It names the rows, and stays in sight. */

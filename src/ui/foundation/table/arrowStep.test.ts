@@ -17,9 +17,12 @@ for (const [from, key, expected] of [
   ['a', 'ArrowUp', undefined],
   ['g', 'ArrowDown', undefined],
   ['g', 'ArrowRight', undefined],
+  ['a', 'PageDown', 'd'],
+  ['f', 'PageUp', 'd'],
+  ['g', 'PageDown', undefined],
 ] as const) {
   test(`${key} from ${from} leads to ${expected ?? 'nothing'}`, () => {
     const start = TILES.find(({ name }) => name === from)!
-    assert.equal(arrowStep(TILES, start, key)?.name, expected)
+    assert.equal(arrowStep(TILES, start, key, 1)?.name, expected)
   })
 }

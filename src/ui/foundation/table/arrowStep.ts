@@ -5,14 +5,17 @@ interface Box {
 
 /**
  * The box that an arrow key leads to, of boxes that stand line by line as tiles do: null when
- * there is none, or when the key is no arrow. Up and down keep to the same place in the line.
+ * there is none, or when the key is another one. Up and down keep to the same place in the line;
+ * with Page Up and Page Down, as far as one `page` reaches.
  */
 export function arrowStep<Item extends Box>(
   boxes: readonly Item[],
   from: Item,
   key: string,
+  page: number,
 ): Item | null {
   const index = boxes.indexOf(from)
+  const isInReach = ({ left, top }: Item) => left === from.left && Math.abs(top - from.top) <= page
   switch (key) {
     case 'ArrowLeft':
       return boxes[index - 1] ?? null
@@ -22,6 +25,10 @@ export function arrowStep<Item extends Box>(
       return nearestInLine(boxes.slice(0, index).reverse(), from)
     case 'ArrowDown':
       return nearestInLine(boxes.slice(index + 1), from)
+    case 'PageUp':
+      return boxes.slice(0, index).find(isInReach) ?? null
+    case 'PageDown':
+      return boxes.slice(index + 1).findLast(isInReach) ?? null
     default:
       return null
   }

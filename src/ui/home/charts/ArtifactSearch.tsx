@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId, useState } from 'react'
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { MENU_ROW } from '../../foundation/controls/menuStyle.ts'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
@@ -21,6 +21,14 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
   const [isFocused, setIsFocused] = useState(false)
   const [active, setActive] = useState(0)
   const listId = useId()
+  const field = useRef<HTMLInputElement>(null)
+
+  // The next search takes the place of the name.
+  const selectPicked = () => {
+    if (picked && field.current === document.activeElement) field.current?.select()
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each
+  useEffect(selectPicked, [picked?.key])
 
   const isOpen = isFocused && !picked && typed.trim() !== ''
   const matches = isOpen ? matchArtifacts(items(), typed) : []
@@ -50,6 +58,7 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
       <PopoverAnchor asChild>
         <div className="w-full min-w-0 max-w-55">
           <SearchInput
+            ref={field}
             role="combobox"
             aria-label="Search by name"
             aria-autocomplete="list"
@@ -64,6 +73,7 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
               items() // so that the first letter finds them ready
               setIsFocused(true)
             }}
+            onClick={selectPicked}
             onBlur={() => setIsFocused(false)}
             onKeyDown={answerKey}
             className="h-7"

@@ -1,4 +1,4 @@
-import { useId } from 'react'
+import { type KeyboardEventHandler, useId } from 'react'
 import { Label } from '../../foundation/controls/Label.tsx'
 import {
   Select,
@@ -30,6 +30,7 @@ interface BareBlockTypeSelectProps extends BlockTypeSelectProps {
   id?: string
   /** Where no label names it. */
   'aria-label'?: string
+  onKeyDown?: KeyboardEventHandler
   className?: string
 }
 

@@ -1,6 +1,7 @@
 import { Eye, FileText } from 'lucide-react'
 import { SkillMdFileText } from '../../editors/SkillMdFileText.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
+import { useRestedText } from '../../foundation/useRestedText.ts'
 import { MarkdownDocumentView } from '../../markdown/MarkdownDocumentView.tsx'
 
 export type SkillMdView = 'preview' | 'file'
@@ -28,7 +29,9 @@ interface SkillMdPaneProps {
 }
 
 /** Takes the height that there is. */
-export function SkillMdPane({ text, view, emptyMessage }: SkillMdPaneProps) {
+export function SkillMdPane({ text: typed, view, emptyMessage }: SkillMdPaneProps) {
+  // Redrawn with each letter, it would make each a step of its own to undo.
+  const text = useRestedText(typed, 0)
   if (view === 'file') return <SkillMdFileText text={text} className="min-h-0 flex-1" />
   return (
     <div className="min-h-0 flex-1 overflow-y-auto rounded-card border bg-chrome px-4 py-3.5">

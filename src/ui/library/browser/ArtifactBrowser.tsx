@@ -160,6 +160,7 @@ export function ArtifactBrowser({
           // The last row can be scrolled above the bar.
           className={cn(
             'h-full pb-18 select-none',
+            isSelecting && 'scroll-pb-14',
             TABLE_SCROLLER,
             list.view === 'tile' && '[scrollbar-gutter:stable]',
           )}

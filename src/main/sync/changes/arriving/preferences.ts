@@ -16,6 +16,7 @@ import {
 } from '../../../../shared/schemas/settings.ts'
 import { readFeatureSwitches } from '../../../../shared/settings/features.ts'
 import { headerMarkerProblem } from '../../../../shared/text/blocks.ts'
+import { prepareAiSettingsForSave } from '../../../storage/aiSettings.ts'
 import { UNREADABLE, type Unreadable } from '../../../storage/encryption.ts'
 import { hasEntries } from '../../../storage/settingEntries.ts'
 import { parseSetting, writeSetting } from '../../../storage/settingRows.ts'
@@ -147,7 +148,8 @@ function checkPreference(key: PreferenceKey, value: unknown): unknown {
       // Older versions know no extra models.
       const { extraModels, noticeAcknowledged } = readPreferenceSource().ai
       const ai = { extraModels, ...value, noticeAcknowledged }
-      return AppSettingsPatchSchema.safeParse({ ai }).data?.ai
+      const checked = AppSettingsPatchSchema.safeParse({ ai }).data?.ai
+      return checked && prepareAiSettingsForSave(checked)
     }
     default:
       return AppSettingsPatchSchema.safeParse({ [key]: value }).data?.[key]

@@ -47,14 +47,12 @@ export function* rememberCopies(
     const all = Object.entries(made[table])
     for (let start = 0; start < all.length; start += ROWS_AT_ONCE) {
       const some = all.slice(start, start + ROWS_AT_ONCE)
-      const states = statesOf(
-        db,
-        table,
-        some.map(([, copy]) => copy),
-      )
+      const states = statesOf(db, table, some.flat())
       for (const [original, copy] of some) {
         const state = states.get(copy)
-        if (state !== undefined) copies[table][copy] = [original, state]
+        // Beside what it was made from, a copy is wanted: it may hold what was lost there.
+        const isWanted = states.has(original)
+        if (state !== undefined && !isWanted) copies[table][copy] = [original, state]
       }
       yield
     }

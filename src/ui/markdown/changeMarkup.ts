@@ -1,0 +1,23 @@
+/** What stays the same isn't drawn anew: somebody may have selected it, or scrolled in it. */
+export function changeMarkup(shown: Element, { __html }: { __html: string }) {
+  const next = document.createElement('div')
+  next.innerHTML = __html
+  change(shown, next)
+}
+
+function change(old: Element, next: Element) {
+  const before = [...old.childNodes]
+  const after = [...next.childNodes]
+  let same = before.findIndex((node, index) => !after[index]?.isEqualNode(node))
+  if (same === -1) same = before.length
+  const [grown, now] = [before[same], after[same]]
+  if (grown instanceof Text && now instanceof Text && now.data.startsWith(grown.data)) {
+    grown.appendData(now.data.slice(grown.length))
+    same += 1
+  } else if (grown instanceof Element && now && grown.cloneNode().isEqualNode(now.cloneNode())) {
+    change(grown, now as Element)
+    same += 1
+  }
+  for (const node of before.slice(same)) node.remove()
+  old.append(...after.slice(same))
+}
