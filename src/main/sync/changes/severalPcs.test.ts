@@ -40,8 +40,18 @@ import { attachmentsDir } from '../../storage/files.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { simultaneousEditNotifications } from '../answers/notifications.ts'
 import { bindDeviceId } from '../store/deviceId.ts'
-import { resendEverything } from './items/outbox.ts'
-import { byDan, inHours, openTestPc, take, write } from './testPcs.ts'
+import { resend, resendEverything } from './items/outbox.ts'
+import {
+  byDan,
+  inHours,
+  type Line,
+  openTestPc,
+  orders,
+  take,
+  takeLine,
+  write,
+  writeLines,
+} from './testPcs.ts'
 
 const labels = { description: '', tags: [] }
 const text = { ...labels, saveMode: 'static', staticText: 'x' } as const
@@ -83,6 +93,59 @@ test('who joins later has all of an item’s history, also where its first autho
     ['one', first.deviceId],
   ])
 })
+
+const say = (content: string) => (id: string) => updateBlock(id, { content }, 'team')
+/** What is done to a block that says "one", each time by the next of three people. */
+const HISTORIES = {
+  'was put right again': [say('wrong'), say('one'), say('two')],
+  'was filed': [(id: string) => setBlockArchived(id, true, 'team')],
+  'was filed later on': [
+    say('wrong'),
+    say('one'),
+    (id: string) => setBlockArchived(id, true, 'team'),
+  ],
+  'was sent again': [(id: string) => resend(getDb(), 'team', [{ kind: 'block', id }]), say('two')],
+}
+
+for (const [what, steps] of Object.entries(HISTORIES)) {
+  test(`who joins later has the same history as all others of what ${what}`, async (t) => {
+    t.mock.timers.enable({ apis: ['Date'], now: Date.parse(inHours(-9)) })
+    const people = ['ana', 'dan', 'eva']
+    const pcs: (() => void)[] = []
+    for (const _ of people) pcs.push(await openTestPc(t))
+    const lines: Line[] = []
+    let id = ''
+    const historyHere = () =>
+      getBlockVersions(id, 'team').map(({ content, authorId }) => [content, authorId])
+    for (const [turn, step] of [null, ...steps].entries()) {
+      const by = people[turn % 3]
+      pcs[turn % 3]()
+      if (step) step(id)
+      else id = createBlock({ type: 'Role', name: 'b', content: 'one' }, 'team').id
+      t.mock.timers.tick(5)
+      const news = writeLines('team', by)
+      lines.push(...news)
+      for (const [at, other] of people.entries()) {
+        if (other === by) continue
+        pcs[at]()
+        for (const line of news) takeLine('team', line, other)
+      }
+      t.mock.timers.tick(60 * 60 * 1000)
+    }
+    const expected = historyHere()
+    pcs[0]()
+    assert.deepEqual(historyHere(), expected)
+    for (const order of orders(people)) {
+      await openTestPc(t)
+      for (const person of order) {
+        for (const line of lines.filter(({ memberId }) => memberId === person)) {
+          takeLine('team', line, 'new')
+        }
+      }
+      assert.deepEqual(historyHere(), expected, order.join())
+    }
+  })
+}
 
 test('what arrives before that to which it belongs finds its place', async (t) => {
   await openTestPc(t)

@@ -132,6 +132,7 @@ type RawPayload = Pick<ChangePayload, 'op' | 'id' | 'row' | 'via' | 'aiAssist'> 
   attachments: unknown
   changedAt: unknown
   changedFrom: unknown
+  again: unknown
   goneBlocks: unknown
   insteadOf: unknown
 }
@@ -152,6 +153,7 @@ function validateShape(decoded: unknown): ChangePayload | null {
     attachments: decoded.attachments,
     changedAt: decoded.changedAt,
     changedFrom: decoded.changedFrom,
+    again: decoded.again,
     goneBlocks: decoded.goneBlocks,
     insteadOf: decoded.insteadOf,
   }
@@ -225,6 +227,7 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
     via,
     aiAssist,
     ...(hasHistory && raw.history === 'sent' && { history: 'sent' }),
+    ...(tombstone && raw.again === true && { again: true }),
     ...(tombstone && isSafeId(raw.insteadOf) && { insteadOf: raw.insteadOf }),
     ...(kind === 'prompt' &&
       Array.isArray(raw.goneBlocks) && { goneBlocks: raw.goneBlocks.filter(isSafeId) }),

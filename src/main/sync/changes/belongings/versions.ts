@@ -10,6 +10,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../../shared/items.ts'
 import { parseJson } from '../../../../shared/json/parseJson.ts'
 import { completeNewestVersion } from '../../../library/prompts/promptVersionCapture.ts'
+import { thisDeviceId } from '../../../storage/device.ts'
 import { UNREADABLE, type Unreadable } from '../../../storage/encryption.ts'
 import type { Row } from '../../../storage/records.ts'
 import { readClock } from '../../../storage/remembered/clocks.ts'
@@ -17,12 +18,15 @@ import { insertRow } from '../../../storage/rows.ts'
 import { isOwnDeviceId } from '../../store/deviceId.ts'
 import { plainRow, plainValue, readItemRow, storedRow, storedValue } from '../items/columns.ts'
 import { isVersionKind, KINDS, type Kind, VERSIONS, type VersionKind } from '../items/kinds.ts'
-import { bringsWords } from '../items/partTimes.ts'
-import type { Applied, ChangeMeta, ChangePayload } from '../items/payload.ts'
+import { bringsWords, timeOfWords } from '../items/partTimes.ts'
+import type { Applied, ChangeMeta, ChangePayload, PayloadKind } from '../items/payload.ts'
 import { skillSnapshotFileVersionIds } from '../items/skillChecks.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
 
 type VersionedKind = 'block' | 'prompt'
+
+/** In `copied`, for the words of somebody who hasn't been heard yet: another computer passed them on. */
+const STANDS_IN = 2
 
 /** Whether an item's versions come by themselves, so that none is made of its changes. */
 export function versionsTravel(libraryId: string, { history }: ChangePayload): boolean {
@@ -41,7 +45,10 @@ export function wordsDiffer(payload: ChangePayload, before: Row): boolean {
   )
 }
 
-/** Keeps the words of a change that comes without its versions. */
+/**
+ * Keeps the words of a change that comes without its versions, at the time when they were written. Whoever only passes
+ * them on stands in for who wrote them, until that one is heard.
+ */
 export function captureVersion(
   db: DatabaseSync,
   payload: ChangePayload,
@@ -49,70 +56,108 @@ export function captureVersion(
 ) {
   const { kind, id: itemId, aiAssist, via } = payload
   if (kind !== 'block' && kind !== 'prompt') return
-  if (hasVersionOf(db, kind, itemId, meta)) return
-  // Its own words, from before it joined again under new keys; or what somebody only passes on.
-  if ((isOwnDeviceId(meta.deviceId) || !bringsWords(payload)) && historyHas(db, payload)) return
-  if (kind === 'prompt') completeNewestVersion(db, itemId, meta.ts)
+  const ts = timeOfWords(payload, meta)
+  const fields = versionFields(payload, ts)
+  const isPassedOn = !bringsWords(payload)
+  const isSame = (version: Row) => sameWords(VERSIONS[kind], version, fields)
+  // What was joined from two changes has the time of the newer one.
+  const isLike = (version: Row) => version.created_at === ts || isSame(version)
+  // Or its own words, from before it joined again under new keys.
+  const isOld = isPassedOn || isOwnDeviceId(meta.deviceId)
+  if (isOld && versionsOf(db, kind, itemId).some(isLike)) return
+  // Earlier builds kept it at the time of its line.
+  const ofTime = versionsOf(db, kind, itemId, 'created_at IN (?, ?)', ts, meta.ts)
+  if (ofTime.some((version) => version.author_id === meta.deviceId && isSame(version))) return
+  removeStandIns(db, kind, itemId, isLike)
+  if (kind === 'prompt') completeNewestVersion(db, itemId, ts)
   insertVersion(db, kind, {
     id: randomUUID(),
     itemId,
-    fields: versionFields(payload, meta.ts),
+    fields,
     aiAssist,
     authorId: meta.deviceId,
     via,
-    copied: false,
+    copied: isPassedOn && STANDS_IN,
   })
 }
 
-/**
- * Whether a change that gives way to a newer one has words that only the item's history can keep. `ts` is for one
- * that has its place in the history: whoever wrote the same later, or restored it, doesn't take that.
- */
+function removeStandIns(
+  db: DatabaseSync,
+  kind: VersionedKind,
+  itemId: string,
+  isLike: (version: Row) => boolean,
+) {
+  const remove = db.prepare(`DELETE FROM ${VERSIONS[kind].table} WHERE id = ?`)
+  const standIns = versionsOf(db, kind, itemId, `copied = ${STANDS_IN}`)
+  for (const { id } of standIns.filter(isLike)) remove.run(id!)
+}
+
+/** Whether a change that gives way to a newer one has words that only the item's history can keep. */
 export function isForHistory(
   db: DatabaseSync,
   libraryId: string,
   payload: ChangePayload,
-  ts?: string,
+  ts: string,
 ): boolean {
-  const { kind, op } = payload
+  const { kind, id, op, changedAt } = payload
   if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
-  if (versionsTravel(libraryId, payload) || !bringsWords(payload)) return false
-  // Who joins with an old copy of the library, or is back, sends what is no edit, and mostly known. It may have the
-  // time of the save, and the version that of the line, which is a moment later.
-  return !historyHas(db, payload, ts && new Date(Date.parse(ts) + MOMENT_MS).toISOString())
+  if (versionsTravel(libraryId, payload)) return false
+  if (changedAt) return bringsWords(payload)
+  // Older versions don't say of what they only send again that it is no edit. It may have the time of the save, and
+  // the version that of the line, which is a moment later.
+  const until = new Date(Date.parse(ts) + MOMENT_MS).toISOString()
+  const fields = versionFields(payload, '')
+  return !versionsOf(db, kind, id, `copied <> ${STANDS_IN} AND created_at <= ?`, until).some(
+    (version) => sameWords(VERSIONS[kind], version, fields),
+  )
 }
 
 const MOMENT_MS = 1000
 
-/** Whether the item's history has the words of a change already, whoever wrote them. */
-export function historyHas(db: DatabaseSync, payload: ChangePayload, until?: string): boolean {
-  return hasWords(db, payload.kind as VersionedKind, payload.id, versionFields(payload, ''), until)
+/** Whether another computer wrote the item's newest words. */
+export function isByOther(db: DatabaseSync, kind: PayloadKind, itemId: string): boolean {
+  if (kind !== 'block' && kind !== 'prompt') return false
+  const newest = versionsOf(db, kind, itemId, 'TRUE ORDER BY created_at DESC, rowid DESC LIMIT 1')
+  return newest.some(({ author_id: by }) => by !== null && by !== thisDeviceId(db))
 }
 
-/** The same for those of a version that is to be stored. Files have their versions by others' ids. */
+/** Whether the item's history has the words of a change already, whoever wrote them. */
+export function historyHas(db: DatabaseSync, payload: ChangePayload): boolean {
+  const kind = payload.kind as VersionedKind
+  const fields = versionFields(payload, '')
+  return versionsOf(db, kind, payload.id).some((version) =>
+    sameWords(VERSIONS[kind], version, fields),
+  )
+}
+
+/**
+ * The same for those of a version that is to be stored, which takes the place of what stood in for it. Files have their
+ * versions by others' ids.
+ */
 export function historyHasVersion(db: DatabaseSync, table: string, version: Row): boolean {
   const kind = (['block', 'prompt'] as const).find((kind) => VERSIONS[kind].table === table)
   if (!kind) return false
   const { compared, parent } = VERSIONS[kind]
-  const fields = compared.map((column) => [
-    column,
-    plainValue(VERSIONS[kind], column, version[column]),
-  ])
-  return hasWords(db, kind, String(version[parent]), Object.fromEntries(fields))
+  const itemId = String(version[parent])
+  const fields = Object.fromEntries(
+    compared.map((column) => [column, plainValue(VERSIONS[kind], column, version[column])]),
+  )
+  const isSame = (stored: Row) => sameWords(VERSIONS[kind], stored, fields)
+  removeStandIns(db, kind, itemId, isSame)
+  return versionsOf(db, kind, itemId).some(isSame)
 }
 
-function hasWords(
+function versionsOf(
   db: DatabaseSync,
   kind: VersionedKind,
   itemId: string,
-  fields: Record<string, unknown>,
-  until = '9999',
-): boolean {
+  condition = 'TRUE',
+  ...values: string[]
+): Row[] {
   const { table, parent } = VERSIONS[kind]
   return db
-    .prepare(`SELECT * FROM ${table} WHERE ${parent} = ? AND created_at <= ?`)
-    .all(itemId, until)
-    .some((version) => sameWords(VERSIONS[kind], version, fields))
+    .prepare(`SELECT * FROM ${table} WHERE ${parent} = ? AND ${condition}`)
+    .all(itemId, ...values)
 }
 
 /** Whether a version of this very change is there. */
@@ -294,7 +339,8 @@ type NewVersion = {
   aiAssist: ChangePayload['aiAssist']
   authorId: string
   via: ChangePayload['via']
-  copied: boolean
+  /** Whether it came by itself, or only stands in. */
+  copied: boolean | typeof STANDS_IN
 }
 
 /** `libraryId` is for versions of files, which name their library. */

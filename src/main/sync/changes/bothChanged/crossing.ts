@@ -93,7 +93,7 @@ export function isWorthVersion(
   if (versionsTravel(libraryId, payload)) return false
   // It came from elsewhere: its history in this library begins with that.
   if (row?.workspace_id !== libraryId || wordsDiffer(change, row)) return true
-  return bringsWords(payload) && wordsDiffer(payload, row)
+  return bringsWords(payload) && (payload.changedAt !== undefined || wordsDiffer(payload, row))
 }
 
 /**

@@ -8,7 +8,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { thisDeviceId } from '../../../storage/device.ts'
 import { remember } from '../../../storage/remembered/recall.ts'
 import { VERSIONS } from '../items/kinds.ts'
-import { bringsWords, hasWordsSince, sentTimes } from '../items/partTimes.ts'
+import { bringsWords, hasWordsSince, sentTimes, timeOfWords } from '../items/partTimes.ts'
 import type { ChangeMeta, ChangePayload } from '../items/payload.ts'
 
 /** What is saved within so many seconds is of the same time. */
@@ -21,7 +21,7 @@ export function noteReading(
   payload: ChangePayload,
   meta: Pick<ChangeMeta, 'ts' | 'deviceId'>,
 ) {
-  const { kind, id, row, changedAt } = payload
+  const { kind, id, changedAt } = payload
   // Older versions don't say what they began from.
   if ((kind !== 'block' && kind !== 'prompt') || !changedAt || !bringsWords(payload)) return
   const { table, parent } = VERSIONS[kind]
@@ -36,8 +36,8 @@ export function noteReading(
     from ?? ts,
   ])
   const isRead = !hasWordsSince(db, libraryId, id, Object.fromEntries(known))
-  const [savedAt] = [String(row.updated_at), meta.ts].sort()
-  const seemsRead = Date.parse(savedAt) - Date.parse(mine.at) > AT_ONCE_SECONDS * 1000
+  const seemsRead =
+    Date.parse(timeOfWords(payload, meta)) - Date.parse(mine.at) > AT_ONCE_SECONDS * 1000
   if (seemsRead === isRead) return
   const { ts, deviceId } = meta
   const key = [id, deviceId, String(mine.last)] as const

@@ -80,13 +80,29 @@ export function sentTimes(
 }
 
 /** Whether a line is the first to tell some of the words that it has, and not only carries them along. */
-export function bringsWords({ kind, changedAt, changedFrom = {} }: ChangePayload): boolean {
-  if (!changedAt || !hasParts(kind)) return true
+export function bringsWords({ kind, changedAt, changedFrom = {}, again }: ChangePayload): boolean {
+  if (!changedAt || !hasParts(kind)) return !again
   const { versioned = [] }: Kind = KINDS[kind]
   return partsOf(kind).some(
     ([part, columns]) =>
       Object.hasOwn(changedFrom, part) && columns.some((column) => versioned.includes(column)),
   )
+}
+
+/** When the words that a line has were written, whoever sends them. */
+export function timeOfWords(
+  payload: ChangePayload,
+  line: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+): string {
+  const { kind } = payload
+  if (!hasParts(kind)) return line.ts
+  const { versioned = [] }: Kind = KINDS[kind]
+  const times = sentTimes(kind, payload, line)
+  return partsOf(kind)
+    .filter(([, columns]) => columns.some((column) => versioned.includes(column)))
+    .map(([part]) => times.get(part)!.ts)
+    .sort()
+    .at(-1)!
 }
 
 /** For the line of an item; nothing where all of it is as new as the line. */

@@ -37,6 +37,8 @@ export type ChangePayload = {
    */
   changedAt?: Record<string, string>
   changedFrom?: Record<string, string>
+  /** Of a line that says nothing of its parts: it is no edit, and others may have written the words. */
+  again?: true
   /** Of the blocks that a prompt names, those that were deleted for good: nobody else may know them. */
   goneBlocks?: string[]
   /** Of what stayed in the place of an item that was moved away: the id of that one. */

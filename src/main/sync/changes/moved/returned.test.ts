@@ -17,6 +17,7 @@ import {
   restoreDeletedItem,
 } from '../../../library/recentlyDeleted.ts'
 import { getDb } from '../../../storage/database.ts'
+import { thisDeviceId } from '../../../storage/device.ts'
 import { type Line, openTestPc, take, takeLine, writeLines } from '../testPcs.ts'
 import { followReturned } from './returned.ts'
 import { splitMovedEdits } from './splitting.ts'
@@ -100,6 +101,33 @@ test('it is there once also for those who hear from its restorer alone that it h
   take('team', restored)
   followReturned(getDb(), 'team')
   assert.deepEqual([refsOf(own.id), getRecentlyDeleted(['team'])], [[back.id], []])
+})
+
+test('what was taken home and restored by somebody else is still by whoever wrote it', async (t) => {
+  const jonas = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'team')
+  const author = thisDeviceId(getDb())
+  const made = writeLines('team', 'jonas')
+  const tim = await openTestPc(t)
+  take('team', made)
+  jonas()
+  moveBlock(id, 'local')
+  const left = writeLines('team', 'jonas')
+  const marlene = await openTestPc(t)
+  take('team', [...made, ...left])
+  const back = restoreDeletedItem('block', id)!
+  const restored = writeLines('team', 'marlene')
+  const authors = () => getBlockVersions(back.id, 'team').map(({ authorId }) => authorId)
+  for (const [pc, lines] of [
+    [marlene, []],
+    [jonas, restored],
+    [tim, [...left, ...restored]],
+  ] as const) {
+    pc()
+    take('team', lines)
+    followReturned(getDb(), 'team')
+    assert.deepEqual(authors(), [author])
+  }
 })
 
 for (const id of ['b1', 'a:b', 'a:block:c']) {

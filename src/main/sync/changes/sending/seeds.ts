@@ -86,7 +86,7 @@ function seedVersions(
 ) {
   const versions = db
     .prepare(`
-      SELECT id FROM ${table} WHERE copied = 0 AND ${condition}
+      SELECT id FROM ${table} WHERE copied <> 1 AND ${condition}
         AND (author_id IS NULL OR author_id NOT IN (SELECT value FROM json_each(?)))
       ORDER BY created_at, rowid`)
     .all(JSON.stringify(otherPcs))

@@ -9,6 +9,7 @@ import { seedRank } from '../arriving/preferences.ts'
 import { rememberMovedAuthor } from '../belongings/commentAuthors.ts'
 import { enqueueFirstRating } from '../belongings/marks.ts'
 import { sendBelongings } from '../belongings/sendAgain.ts'
+import { isByOther } from '../belongings/versions.ts'
 import {
   entriesHash,
   entryTimesToSend,
@@ -89,6 +90,8 @@ export function prepareChange(
     ? entryTimesToSend(db, setting, seedTime(seed || ownRank(writer)))
     : timesToSend(db, libraryId, kind, id)
   Object.assign(payload, times)
+  const isAgain = row.op === 'resend' ? clock !== null : isByOther(db, kind, id)
+  if (isItemKind(kind) && !payload.changedAt && isAgain) payload.again = true
   return {
     ...{ row, payload, rowHash, clock },
     seed: kind === 'favorite' ? Math.min(seed, 1) : seed,

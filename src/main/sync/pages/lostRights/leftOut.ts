@@ -226,7 +226,10 @@ function newsOf(libraryId: string, me: ListedDevice, late: LateLine): LateLine |
     return [[part, afterTime(since)]]
   })
   // Where somebody has gone on in the item, its history takes them.
-  if (times.length === 0) return here && isForHistory(db, libraryId, payload) ? late : null
+  if (times.length === 0) {
+    const isKept = here && isForHistory(db, libraryId, payload, line.h.ts)
+    return isKept && !historyHas(db, payload) ? late : null
+  }
   const ts = [line.h.ts, ...times.map(([, time]) => time)].sort().at(-1)!
   const changedAt = { others: line.h.ts, ...payload.changedAt, ...Object.fromEntries(times) }
   return { ...late, line: { ...line, h: { ...line.h, ts } }, payload: { ...payload, changedAt } }
