@@ -41,6 +41,11 @@ export function joinBlocks(blocks: readonly Block[]): string {
 }
 
 export function readBlocks(parent: Element): Block[] {
+  const lines = [...(parent.children as HTMLCollectionOf<HTMLElement>)]
+  if (lines.length > 0 && lines.every(isWordsOfCode)) {
+    const code = lines.map((line) => line.textContent.replaceAll('\u00A0', ' ').trimEnd())
+    return [part(fenced(code.join('\n'), ''))]
+  }
   const blocks: Block[] = []
   let inline: InlineText = { signs: [], marks: [] }
   function endText() {
@@ -57,6 +62,12 @@ export function readBlocks(parent: Element): Block[] {
   }
   endText()
   return blocks
+}
+
+/** Many wikis and blogs write each word of a program as code by itself. */
+function isWordsOfCode({ style, childNodes }: HTMLElement): boolean {
+  const isCode = (node: Node) => node.nodeName === 'CODE' || node.textContent!.trim() === ''
+  return style.whiteSpace === 'pre' && Array.from(childNodes).every(isCode)
 }
 
 /** A text, with the empty lines above and below it. */
@@ -172,6 +183,9 @@ function readTable(table: HTMLTableElement): Block[] {
   const rows = Array.from(table.rows, ({ cells }) => [...cells])
   const lines = codeLines(rows)
   if (lines) return [part(fenced(lines.join('\n'), ''))]
+  const [numbers, code, ...others] = rows.flat()
+  const isNumbered = code?.querySelector('div > code') && /^[\d\s]+$/.test(numbers.textContent)
+  if (isNumbered && others.length === 0) return readBlocks(code)
   const hasLines = isDrawn(table)
   const isFilled = (cell: Element) => hasLines || cell.textContent.trim() !== ''
   const isLayout =

@@ -239,6 +239,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'Run `a_b`\n\n```\nnpm install\nnpm test\n```\n\n```\nif a_b_:\n  *x*\n```\n\n2\\*3\\*4 \\&amp; \\_x\\_',
   ],
   [
+    'a wiki whose code has each word by itself',
+    '<p>Run</p><table><tr><td><div>1</div><div>2</div><div>3</div></td><td><div><div style="white-space:pre"><code>SELECT</code> <code>count</code><code>(*)</code></div><div style="white-space:pre">&nbsp;</div><div style="white-space:pre"><code>&nbsp;&nbsp;</code><code>FROM a_b_</code></div></div></td></tr></table><p>Done</p>',
+    'Run\n\n```\nSELECT count(*)\n\n  FROM a_b_\n```\n\nDone',
+  ],
+  [
     'an editor of the same make, with headings, links and spaces',
     '<h2 data-pm-slice="1 1 []">Plan</h2><p>See <a href="https://a.b/">this</a>:  one</p>',
     '## Plan\n\nSee [this](https://a.b/):  one',

@@ -2,7 +2,6 @@ import { ArrowLeft } from 'lucide-react'
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import type { HelpTarget } from '../../foundation/guides/useHelp.ts'
-import { useKeptPlace } from '../../foundation/state/KeptScroller.tsx'
 import type { HelpLocation } from '../location.ts'
 import { GuidePage } from './GuidePage.tsx'
 import { HomePage } from './HomePage.tsx'
@@ -74,6 +73,7 @@ function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: 
           <div
             ref={page}
             onClick={follow}
+            onScroll={(event) => readTo.set(location, event.currentTarget.scrollTop)}
             className="min-h-0 min-w-0 flex-1 scrolls-5 pt-5 pb-12 @min-[640px]:scrolls-10"
           >
             <div className="mx-auto max-w-144">
@@ -96,15 +96,18 @@ function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: 
   )
 }
 
+/** Whoever comes back from what a guide explains reads on there. */
+const readTo = new WeakMap<HelpLocation, number>()
+
 /** Brings each new place to the top and gives it the keyboard, also the same one again. */
 function useShownPlace(location: HelpLocation) {
   const page = useRef<HTMLDivElement>(null)
-  useKeptPlace(page, 'page', [location])
   useLayoutEffect(() => {
     const area = page.current!
     const named = location.anchor && area.querySelector(`#${CSS.escape(location.anchor)}`)
     const target = named || area.querySelector('h1')
-    if (location.anchor && target) area.scrollTop = topWithin(target, area)
+    const top = location.anchor && target ? topWithin(target, area) : 0
+    area.scrollTop = readTo.get(location) ?? top
     if (target instanceof HTMLElement) {
       target.tabIndex = -1
       target.focus({ preventScroll: true })

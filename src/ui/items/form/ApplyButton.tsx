@@ -16,7 +16,13 @@ interface ApplyButtonProps {
 export function ApplyButton({ whyDisabled, justSaved, ...props }: ApplyButtonProps) {
   return (
     <Hint text={whyDisabled ?? 'Save and keep working here'}>
-      <Button variant="outline" size="sm" {...props}>
+      {/* Whoever clicks it goes on writing. */}
+      <Button
+        variant="outline"
+        size="sm"
+        onMouseDown={(event) => event.preventDefault()}
+        {...props}
+      >
         <span className={justSaved ? 'opacity-0' : undefined}>Apply</span>
         {justSaved && <Check aria-hidden className="absolute text-accent" />}
       </Button>

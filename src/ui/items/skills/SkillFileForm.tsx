@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import type { ListedPrompt } from '../../../shared/items.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -10,6 +10,7 @@ import {
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
+import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
 import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { pathProblemMessage } from './fileRows.ts'
@@ -110,6 +111,13 @@ export function SkillFileForm({
     onDone(finishedFile(path))
     onClose()
   }
+  /** As from any name to its text. */
+  function goOnToText(event: KeyboardEvent<HTMLInputElement>) {
+    const text = event.currentTarget.form?.querySelector('textarea')
+    if (event.key !== 'Enter' || isForOthers(event) || text?.value !== '') return
+    event.preventDefault()
+    text.focus()
+  }
   return (
     <form onSubmit={finish} onFocusCapture={noteFocus} className="flex min-h-0 flex-col gap-5">
       <DialogHeader>
@@ -126,6 +134,7 @@ export function SkillFileForm({
           aria-describedby={`${id}-hint`}
           value={path}
           onChange={(event) => setPath(event.target.value)}
+          onKeyDown={goOnToText}
           className="font-mono text-small"
         />
         <FieldError>{problem}</FieldError>

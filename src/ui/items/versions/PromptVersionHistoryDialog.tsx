@@ -6,6 +6,7 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { useBlocksById } from '../prompts/useBlocksById.ts'
 import {
+  changedFiles,
   compositionText,
   namedBlockIds,
   restoreNotice,
@@ -43,14 +44,13 @@ function PromptVersions({ prompt }: { prompt: Prompt }) {
     return restoreNotice(result, await deletedAmong(result.skippedEmbeddedBlocks))
   })
   const textOf = useVersionTexts(prompt, history.versions)
+  function labelOf(version: PromptVersion) {
+    const before = history.versions?.[history.versions.indexOf(version) + 1]
+    const files = before ? changedFiles(version, before) : []
+    return [versionKindLabel(version, prompt), ...files].join(' · ')
+  }
   return (
-    <VersionList
-      history={history}
-      kind="prompt"
-      item={prompt}
-      labelOf={(version) => versionKindLabel(version, prompt)}
-      textOf={textOf}
-    />
+    <VersionList history={history} kind="prompt" item={prompt} labelOf={labelOf} textOf={textOf} />
   )
 }
 

@@ -15,6 +15,17 @@ export function versionKindLabel(version: PromptVersion, { format }: Prompt): st
   return category ? `${category} · ${kind}` : kind
 }
 
+/** What became of a Skill's files since the version before it. */
+export function changedFiles({ files = [] }: PromptVersion, before: PromptVersion): string[] {
+  const former = new Map(before.files?.map((file) => [file.id, JSON.stringify(file)]))
+  const changed = files.filter((file) => former.get(file.id) !== JSON.stringify(file))
+  const removed = before.files?.filter(({ id }) => !files.some((file) => file.id === id)) ?? []
+  return [
+    ...changed.map(({ id, path }) => `${path} ${former.has(id) ? 'changed' : 'added'}`),
+    ...removed.map(({ path }) => `${path} removed`),
+  ]
+}
+
 /** The blocks that the versions name and don't hold themselves. */
 export function namedBlockIds(versions: readonly PromptVersion[]): string[] {
   const ids = versions.flatMap((version) =>
