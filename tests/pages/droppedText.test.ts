@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Locator } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
 import { showsBriefly } from '../support/showsBriefly.ts'
 
@@ -161,6 +162,13 @@ test('values that were typed for a text come back as well', async (t) => {
   await holds(value('who'), 'Not this')
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+  // Whoever closes the Skill before its form is there is offered the values again.
+  const read = await holdAnswers(page, 'GET', '/prompts/*/resolve*')
+  await bringBack.click()
+  await read.asked
+  await page.keyboard.press('Escape')
+  await button('Copy SKILL.md').waitFor({ state: 'detached' })
+  read.end('answer')
   await button('Mail').click()
   await page.getByRole('heading', { name: 'Mail' }).waitFor()
   await bringBack.click()

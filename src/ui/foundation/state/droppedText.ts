@@ -127,6 +127,10 @@ export function useOpener<Held>(what: string, open: (held: Held) => void) {
     if (isFirst && isWanted) opener(comingBack!.held as Held)
     return () => {
       if (openers.get(name) === openIt) openers.delete(name)
+      // Closed before its form was there, it leaves that to whoever opens the same in its place, or later.
+      queueMicrotask(() => {
+        if (comingBack?.opener === what && !openers.has(name)) keepOffering()
+      })
     }
   }, [name, what, opener])
 }
