@@ -147,6 +147,24 @@ for (const [what, steps] of Object.entries(HISTORIES)) {
   })
 }
 
+test('words of which only others have told stay in the history', async (t) => {
+  const ana = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'one' }, 'team')
+  const made = write('team', inHours(-3))
+  await openTestPc(t)
+  take('team', made)
+  setBlockArchived(id, true, 'team')
+  const filed = write('team', inHours(-2))
+  ana()
+  take('team', filed)
+  updateBlock(id, { content: 'two' }, 'team')
+  const changed = write('team', inHours(-1))
+  await openTestPc(t)
+  take('team', [...changed, ...filed])
+  const contents = getBlockVersions(id, 'team').map(({ content }) => content)
+  assert.deepEqual(contents, ['two', 'one'])
+})
+
 test('what arrives before that to which it belongs finds its place', async (t) => {
   await openTestPc(t)
   const outer = createFolder({ name: 'outer', parentId: null })

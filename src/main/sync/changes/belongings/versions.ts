@@ -60,15 +60,14 @@ export function captureVersion(
   const fields = versionFields(payload, ts)
   const isPassedOn = !bringsWords(payload)
   const isSame = (version: Row) => sameWords(VERSIONS[kind], version, fields)
-  // What was joined from two changes has the time of the newer one.
-  const isLike = (version: Row) => version.created_at === ts || isSame(version)
-  // Or its own words, from before it joined again under new keys.
-  const isOld = isPassedOn || isOwnDeviceId(meta.deviceId)
-  if (isOld && versionsOf(db, kind, itemId).some(isLike)) return
   // Earlier builds kept it at the time of its line.
-  const ofTime = versionsOf(db, kind, itemId, 'created_at IN (?, ?)', ts, meta.ts)
-  if (ofTime.some((version) => version.author_id === meta.deviceId && isSame(version))) return
-  removeStandIns(db, kind, itemId, isLike)
+  const ofTime = 'author_id = ? AND created_at IN (?, ?)'
+  if (versionsOf(db, kind, itemId, ofTime, meta.deviceId, ts, meta.ts).some(isSame)) return
+  // Or its own words, from before it joined again under new keys.
+  if (isPassedOn || isOwnDeviceId(meta.deviceId)) {
+    const versions = versionsOf(db, kind, itemId)
+    if (versions.some(isSame) || (isPassedOn && areTold(kind, fields, versions))) return
+  }
   if (kind === 'prompt') completeNewestVersion(db, itemId, ts)
   insertVersion(db, kind, {
     id: randomUUID(),
@@ -79,20 +78,35 @@ export function captureVersion(
     via,
     copied: isPassedOn && STANDS_IN,
   })
+  if (!isPassedOn) removeStandIns(db, kind, itemId)
 }
 
-function removeStandIns(
-  db: DatabaseSync,
+/** Whether their authors' versions have each of these words: some may have been joined from two changes. */
+function areTold(
   kind: VersionedKind,
-  itemId: string,
-  isLike: (version: Row) => boolean,
-) {
-  const remove = db.prepare(`DELETE FROM ${VERSIONS[kind].table} WHERE id = ?`)
-  const standIns = versionsOf(db, kind, itemId, `copied = ${STANDS_IN}`)
-  for (const { id } of standIns.filter(isLike)) remove.run(id!)
+  fields: Readonly<Record<string, unknown>>,
+  versions: readonly Row[],
+): boolean {
+  const told = versions.filter(({ copied }) => copied !== STANDS_IN)
+  return VERSIONS[kind].compared.every((column) =>
+    told.some((version) => hasWord(VERSIONS[kind], column, version, fields)),
+  )
 }
 
-/** Whether a change that gives way to a newer one has words that only the item's history can keep. */
+function removeStandIns(db: DatabaseSync, kind: VersionedKind, itemId: string) {
+  const standIns = versionsOf(db, kind, itemId, `copied = ${STANDS_IN}`)
+  if (standIns.length === 0) return
+  const versions = versionsOf(db, kind, itemId)
+  for (const version of standIns) {
+    if (areTold(kind, plainWords(kind, version), versions)) removeVersion(db, kind, version)
+  }
+}
+
+function removeVersion(db: DatabaseSync, kind: VersionedKind, { id }: Row) {
+  db.prepare(`DELETE FROM ${VERSIONS[kind].table} WHERE id = ?`).run(id!)
+}
+
+/** Whether a change that gives way to a newer one may have words that only the item's history can keep. */
 export function isForHistory(
   db: DatabaseSync,
   libraryId: string,
@@ -102,7 +116,7 @@ export function isForHistory(
   const { kind, id, op, changedAt } = payload
   if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
   if (versionsTravel(libraryId, payload)) return false
-  if (changedAt) return bringsWords(payload)
+  if (changedAt) return true
   // Older versions don't say of what they only send again that it is no edit. It may have the time of the save, and
   // the version that of the line, which is a moment later.
   const until = new Date(Date.parse(ts) + MOMENT_MS).toISOString()
@@ -137,14 +151,19 @@ export function historyHas(db: DatabaseSync, payload: ChangePayload): boolean {
 export function historyHasVersion(db: DatabaseSync, table: string, version: Row): boolean {
   const kind = (['block', 'prompt'] as const).find((kind) => VERSIONS[kind].table === table)
   if (!kind) return false
-  const { compared, parent } = VERSIONS[kind]
-  const itemId = String(version[parent])
-  const fields = Object.fromEntries(
+  const fields = plainWords(kind, version)
+  const versions = versionsOf(db, kind, String(version[VERSIONS[kind].parent]))
+  const same = versions.filter((stored) => sameWords(VERSIONS[kind], stored, fields))
+  const standIns = same.filter(({ copied }) => copied === STANDS_IN)
+  for (const standIn of standIns) removeVersion(db, kind, standIn)
+  return standIns.length < same.length
+}
+
+function plainWords(kind: VersionedKind, version: Row): Record<string, unknown> {
+  const { compared } = VERSIONS[kind]
+  return Object.fromEntries(
     compared.map((column) => [column, plainValue(VERSIONS[kind], column, version[column])]),
   )
-  const isSame = (stored: Row) => sameWords(VERSIONS[kind], stored, fields)
-  removeStandIns(db, kind, itemId, isSame)
-  return versionsOf(db, kind, itemId).some(isSame)
 }
 
 function versionsOf(
@@ -318,14 +337,22 @@ function removeDouble(
 }
 
 function sameWords(kind: VersionKind, stored: Row, fields: Record<string, unknown>): boolean {
-  return kind.compared.every((column) =>
-    sameValue(column, plainValue(kind, column, stored[column]), fields[column] ?? null),
-  )
+  return kind.compared.every((column) => hasWord(kind, column, stored, fields))
+}
+
+function hasWord(
+  kind: VersionKind,
+  column: string,
+  stored: Row,
+  fields: Readonly<Record<string, unknown>>,
+): boolean {
+  return sameValue(column, plainValue(kind, column, stored[column]), fields[column] ?? null)
 }
 
 /** Tags may have been written by another hand, with blanks between them. */
 function sameValue(column: string, a: unknown, b: unknown): boolean {
-  if (a === b) return true
+  // What can't be read may be anything.
+  if (a === b) return a !== UNREADABLE
   if (column !== 'tags' || typeof a !== 'string' || typeof b !== 'string') return false
   const list = parseJson(a)
   return list !== undefined && JSON.stringify(list) === JSON.stringify(parseJson(b))

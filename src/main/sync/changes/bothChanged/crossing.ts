@@ -92,8 +92,8 @@ export function isWorthVersion(
   if ((kind !== 'block' && kind !== 'prompt') || op === 'delete') return false
   if (versionsTravel(libraryId, payload)) return false
   // It came from elsewhere: its history in this library begins with that.
-  if (row?.workspace_id !== libraryId || wordsDiffer(change, row)) return true
-  return bringsWords(payload) && (payload.changedAt !== undefined || wordsDiffer(payload, row))
+  if (row?.workspace_id !== libraryId || payload.changedAt || wordsDiffer(change, row)) return true
+  return bringsWords(payload) && wordsDiffer(payload, row)
 }
 
 /**

@@ -98,11 +98,11 @@ export function timeOfWords(
   if (!hasParts(kind)) return line.ts
   const { versioned = [] }: Kind = KINDS[kind]
   const times = sentTimes(kind, payload, line)
-  return partsOf(kind)
-    .filter(([, columns]) => columns.some((column) => versioned.includes(column)))
-    .map(([part]) => times.get(part)!.ts)
-    .sort()
-    .at(-1)!
+  const ofWords = partsOf(kind).flatMap(([part, columns]) =>
+    columns.some((column) => versioned.includes(column)) ? times.get(part)!.ts : [],
+  )
+  // What counts as the oldest of all has none.
+  return ofWords.sort().at(-1) || line.ts
 }
 
 /** For the line of an item; nothing where all of it is as new as the line. */

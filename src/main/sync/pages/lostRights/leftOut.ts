@@ -14,6 +14,7 @@ import { plainValue, readItemRow } from '../../changes/items/columns.ts'
 import { isItemKind, KINDS } from '../../changes/items/kinds.ts'
 import type { ItemKey } from '../../changes/items/outbox.ts'
 import {
+  bringsWords,
   hasParts,
   heldTimes,
   type PartedKind,
@@ -227,7 +228,7 @@ function newsOf(libraryId: string, me: ListedDevice, late: LateLine): LateLine |
   })
   // Where somebody has gone on in the item, its history takes them.
   if (times.length === 0) {
-    const isKept = here && isForHistory(db, libraryId, payload, line.h.ts)
+    const isKept = here && bringsWords(payload) && isForHistory(db, libraryId, payload, line.h.ts)
     return isKept && !historyHas(db, payload) ? late : null
   }
   const ts = [line.h.ts, ...times.map(([, time]) => time)].sort().at(-1)!
