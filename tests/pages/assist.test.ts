@@ -248,19 +248,25 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await button('Send').click()
   await page.getByText('Half a').waitFor()
   await question.waitFor({ state: 'detached' })
-  await page.keyboard.press('Escape')
+  await button('Cancel').click()
   await button('Edit block').click()
   await page.getByText('Another.', { exact: true }).waitFor()
   await button('Discard').click()
   await page.keyboard.type('Typed on')
   await page.getByRole('textbox', { name: 'Text' }).getByText('Typed on').waitFor()
 
-  // Whoever leaves while a suggestion is being written is told that it won't come.
-  server.play({ says: ['Half a'], ends: 'never' })
-  await button('AI assist').click()
-  await button('Run').click()
-  await button('Send').click()
-  await page.getByText('Half a').waitFor()
+  // Escape ends what is being written, not the edit. Whoever leaves is told that it won't come.
+  for (const isLeft of [false, true]) {
+    server.play({ says: ['Half a'], ends: 'never' })
+    await button('AI assist').click()
+    await button('Run').click()
+    await button('Send').click()
+    await button('Discard').and(page.locator(':disabled')).waitFor()
+    await question.waitFor({ state: 'detached' })
+    if (isLeft) break
+    await page.keyboard.press('Escape')
+    await page.getByText('You stopped this early').waitFor()
+  }
   await button('Prompts').click()
   await button('Discard Changes').click()
   await page.getByRole('alert').getByText('You left before its answer was there.').waitFor()

@@ -43,7 +43,9 @@ test('two people share a library, from its first name to the other’s first edi
   await press(mara.page, 'Share through this folder')
   const invite = mara.page.getByLabel('Invite', { exact: true })
   await invite.and(mara.page.locator(':not(:empty)')).waitFor()
-  const line = await invite.inputValue()
+  // It has the keyboard already, and a click takes all of it.
+  await invite.and(mara.page.locator(':focus')).click()
+  const line = await mara.page.evaluate(() => String(getSelection()))
   await press(mara.page, 'Done')
 
   // What Mara pressed makes no second library.
@@ -74,7 +76,8 @@ test('two people share a library, from its first name to the other’s first edi
   await press(mara.page, 'Review')
   await mara.page.getByRole('dialog').getByText(code).waitFor()
   await press(mara.page, 'No, it’s someone new')
-  await mara.page.getByLabel('Their name').fill('Ines')
+  await mara.page.getByLabel('Their name').and(mara.page.locator(':focus')).waitFor()
+  await mara.page.keyboard.type('Ines') // in place of the one that her computer has told
   await press(mara.page, 'Add as a new member')
 
   await ines.page.getByText(/^Up to date · primary owner/).waitFor()

@@ -36,6 +36,7 @@ export function InviteLine({ libraryId, filled = false }: InviteLineProps) {
         data-invite-line
         value={answer?.invite ?? ''}
         onFocus={(event) => event.currentTarget.select()}
+        onClick={(event) => event.currentTarget.select()}
         className="field-sizing-content min-h-0 resize-none text-caption text-text-2"
       />
       <CopyButton text={answer?.invite ?? ''} filled={filled} />

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../../foundation/assistShortcut.ts'
 import { cn } from '../../foundation/controls/cn.ts'
+import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { firstModelOf } from '../models/modelChoice.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
 import type { Rewrite } from './useRewrite.ts'
@@ -19,12 +20,19 @@ export function AssistArea({ rewrite, className, children }: AssistAreaProps) {
   const improve = useEffectEvent(() =>
     rewrite.run({ instruction: '', ...firstModelOf(defaultProvider, providers) }),
   )
+  /** While a model writes, Escape stops that: else it would end the edit, and the answer be lost. */
+  const takeEscape = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !rewrite.running || isComposing(event)) return
+    event.stopPropagation()
+    rewrite.stop()
+  })
   useEffect(() => {
     const element = area.current
     if (!enabled || !element) return
-    const listener = () => void improve()
-    element.addEventListener(ASSIST_EVENT, listener)
-    return () => element.removeEventListener(ASSIST_EVENT, listener)
+    const on = new AbortController()
+    element.addEventListener(ASSIST_EVENT, () => void improve(), { signal: on.signal })
+    element.addEventListener('keydown', (event) => takeEscape(event), { signal: on.signal })
+    return () => on.abort()
   }, [enabled])
   return (
     <div

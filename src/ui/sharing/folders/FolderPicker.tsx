@@ -17,6 +17,8 @@ interface FolderPickerProps {
   autoFocus?: boolean
 }
 
+const CHOSEN = 'flex items-center gap-2 rounded-field border border-line-2 py-1 pr-1 pl-2.5'
+
 export function FolderPicker(props: FolderPickerProps) {
   const { value, onChange, title, makes, disabled, autoFocus } = props
   const { run, running: isChoosing, problem } = useRequest()
@@ -26,29 +28,34 @@ export function FolderPicker(props: FolderPickerProps) {
       if (path) onChange(path)
     })
 
+  const isChosen = value !== null
   const thing = makes ? 'place' : 'folder'
   return (
     <div>
-      {value === null ? (
-        <Button autoFocus={autoFocus} busy={isChoosing} disabled={disabled} onClick={choose}>
-          <Folder aria-hidden />
-          {makes ? 'Choose where…' : 'Choose folder…'}
+      {/* One button, which keeps the keyboard once a folder is chosen. */}
+      <div className={isChosen ? CHOSEN : undefined}>
+        {isChosen && (
+          <>
+            <Folder aria-hidden className="text-text-3" />
+            <span title={value} className="min-w-0 flex-1 wrap-anywhere">
+              {folderLabel(value)}
+            </span>
+          </>
+        )}
+        <Button
+          autoFocus={autoFocus}
+          variant={isChosen ? 'ghost' : 'default'}
+          size={isChosen ? 'row' : 'default'}
+          busy={isChoosing}
+          disabled={disabled}
+          onClick={choose}
+        >
+          {!isChosen && <Folder aria-hidden />}
+          {isChosen ? `Choose another ${thing}…` : makes ? 'Choose where…' : 'Choose folder…'}
         </Button>
-      ) : (
-        <div className="flex items-center gap-2 rounded-field border border-line-2 py-1 pr-1 pl-2.5">
-          <Folder aria-hidden className="text-text-3" />
-          <span title={value} className="min-w-0 flex-1 wrap-anywhere">
-            {folderLabel(value)}
-          </span>
-          <Button variant="ghost" size="row" busy={isChoosing} disabled={disabled} onClick={choose}>
-            Choose another {thing}…
-          </Button>
-        </div>
-      )}
+      </div>
       <FieldError className="mt-1.5">{problem}</FieldError>
-      {makes && (
-        <p className="mt-1.5 text-caption text-text-3">{makesNote(makes, value !== null)}</p>
-      )}
+      {makes && <p className="mt-1.5 text-caption text-text-3">{makesNote(makes, isChosen)}</p>}
     </div>
   )
 }

@@ -42,6 +42,8 @@ export function AddMember(props: AddMemberProps) {
           placeholder="Their name, as your team knows them"
           value={name}
           onChange={(event) => onName(event.target.value)}
+          // The name that came with the request gives way to the one that is typed.
+          onFocus={(event) => event.currentTarget.select()}
         />
       </div>
       <div className="flex flex-col gap-1.5">

@@ -88,7 +88,7 @@ export function BackupRestoreDialog(props: BackupRestoreDialogProps) {
           {restoredText(restored)}
         </p>
         <DialogButtons>
-          <Button autoFocus onClick={onClose}>
+          <Button key="close" autoFocus onClick={onClose}>
             Close
           </Button>
         </DialogButtons>
