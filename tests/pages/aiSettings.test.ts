@@ -239,4 +239,13 @@ test('connected apps are told apart from what they may do', async (t) => {
   for (const agent of ['Claude Desktop', 'Cursor'])
     await page.getByRole('button', { name: `Add to ${agent}` }).click()
   await page.getByText('Not now.').nth(1).waitFor()
+
+  // What is copied out of the box isn't the dots that it shows.
+  await token.click()
+  await showsBriefly(page, 'Full token copied to clipboard.', () =>
+    page.keyboard.press('Control+c'),
+  )
+  const search = page.getByPlaceholder('Search settings')
+  await search.press('Control+v')
+  assert.equal(await search.inputValue(), renewed.body.token)
 })

@@ -7,6 +7,7 @@ import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { ApprovalCode } from '../ApprovalCode.tsx'
+import { findInvite } from '../findInvite.ts'
 import { FolderPicker } from '../folders/FolderPicker.tsx'
 import { KeepLocalCopyNote } from '../folders/KeepLocalCopyNote.tsx'
 import { DialogButtons, SharingDialog } from '../SharingDialog.tsx'
@@ -26,7 +27,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
   const { change, running, problem } = useChange(folder)
 
   function restore(kit: KitInput, location: string) {
-    const line = invite.trim()
+    const line = findInvite(invite)?.line ?? invite.trim()
     void change({
       send: () => apiClient.libraries.restore({ kit, location, ...(line && { invite: line }) }),
       keep: setResult,

@@ -54,6 +54,11 @@ export function TokenPanel({ caption, token, label, text, done }: TokenPanelProp
           readOnly
           value={isShown ? value : maskedToken(value)}
           onClick={(event) => event.currentTarget.select()}
+          onCopy={(event) => {
+            if (isShown) return
+            event.preventDefault() // the dots would let no app in
+            void copyText(value)
+          }}
           className="mr-1 h-8 max-w-85 font-mono"
         />
         <IconButton
