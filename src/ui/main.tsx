@@ -11,7 +11,6 @@ import { clickWhatWasPressed } from './shell/movedClicks.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
 import { scrollWhatIsRead } from './shell/pageKeys.ts'
 import { SCREENS } from './shell/screenList.ts'
-import { undoWholeSteps } from './shell/wholeUndo.ts'
 
 // Otherwise the first text is drawn in another font, and jumps when this one is there.
 document.fonts.load('1em InterVariable')
@@ -22,7 +21,6 @@ scrollWhatIsRead()
 showOnlyCutNames()
 keepDoubleClicksTogether()
 actOncePerPress()
-undoWholeSteps()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <Application screens={SCREENS} />

@@ -9,6 +9,8 @@ import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const messageBox = (page: Page) => page.getByRole('textbox', { name: 'Message' })
+const holdsMessage = (page: Page, text: string) =>
+  page.waitForFunction((text) => document.querySelector('textarea')?.value === text, text)
 
 /** The chat screen, with a model of the person's own server that a script plays. */
 async function openChat(t: TestContext, options: Pick<AppOptions, 'page'> = {}) {
@@ -245,9 +247,7 @@ test('a reply is stopped, tried again, and a refused message comes back', async 
   await page.keyboard.press('Enter')
   await sent.asked
   await button(page, 'Stop').click()
-  await messageBox(page)
-    .and(page.getByText('Too soon', { exact: true }))
-    .waitFor()
+  await holdsMessage(page, 'Too soon')
   sent.end('refuse')
 
   await page.route('**/messages', (route) =>
@@ -357,7 +357,7 @@ test('a message that is being written outlasts the window', async (t) => {
   await page.reload()
   made.end('refuse')
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
-  await messageBox(page).and(page.getByText('A long thought')).waitFor()
+  await holdsMessage(page, 'A long thought')
   await messageBox(page).press('Enter')
   await page.getByText('OK', { exact: true }).waitFor()
   while ((await kept()) !== '') await page.waitForTimeout(50)
@@ -392,7 +392,7 @@ test('a new chat’s message comes back with whom it was written for, and what i
   // An archived skill is followed all the same.
   await backEnd.request('renderer', 'POST', `/prompts/${body.id}/archive`)
   await openAgain()
-  await messageBox(page).and(page.getByText('/returns Hello')).waitFor()
+  await holdsMessage(page, '/returns Hello')
   assert.equal(await model.innerText(), chosen)
   await page.getByRole('button', { name: 'Skill' }).getByText('Returns').waitFor()
   assert.equal(server.requests.length, 0)

@@ -8,6 +8,7 @@ import type { Block, Prompt, Variable } from '../../src/shared/items.ts'
 import { type AppOptions, openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
+import { showsText } from '../support/showsText.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -125,7 +126,7 @@ test('what was typed when the program was killed comes back, until it is saved',
     await button(page, 'Explorer').click()
     await page.getByRole('heading', { name: 'Explorer', level: 1 }).waitFor()
     await bringBack(page).click()
-    await page.getByText(text).first().waitFor()
+    await showsText(page, text)
     await page.keyboard.press('Control+s')
     await app.untilKept()
   }

@@ -4,6 +4,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
+import { BareTextarea } from '../../foundation/controls/Textarea.tsx'
 import { waitingApprovals } from '../session/liveReply.ts'
 import type { OpenChat } from '../session/useChatSession.ts'
 import type { SkillChoice } from '../skills/skillChoices.ts'
@@ -77,10 +78,9 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
             {tokenLength > 0 && (
               <ColouredDraft draft={draft} tokenLength={tokenLength} box={messageBox} />
             )}
-            <textarea
+            <BareTextarea
               ref={messageBox}
               id={`${id}-message`}
-              autoComplete="off" // as in every Textarea
               rows={1}
               aria-describedby={`${id}-help`}
               aria-haspopup="listbox"
