@@ -105,4 +105,9 @@ test('a drag touches cards only where it lands elsewhere, and reaches the far en
   await page.mouse.up()
   assert.deepEqual((await cards(page)).slice(0, 2), ['Block 60', 'Block 1'])
   assert.equal(await page.locator('[data-canvas-entry][style*=translate]').count(), 0)
+
+  // Quick clicks on an arrow go along with the card.
+  const down = card(page, 'Block 60').getByRole('button', { name: 'Move block down' })
+  await down.click({ clickCount: 3 })
+  assert.deepEqual((await cards(page)).slice(2, 5), ['Block 3', 'Block 60', 'Block 4'])
 })

@@ -3,17 +3,19 @@
  * pointer, be it the next row of a list or another screen, the second half does nothing to it.
  */
 export function keepDoubleClicksTogether() {
-  // A press acts, too: it opens and closes menus, and takes the focus from the box that has come.
-  const isStrayPress = strayHalves()
-  const isStrayClick = strayHalves()
   let lastPress: PointerEvent | null = null
+  let pressed = clickedOn(null)
+  let clicked = clickedOn(null)
   let isStray = false
 
+  // A press acts, too: it opens and closes menus, and takes the focus from the box that has come.
   addEventListener(
     'pointerdown',
     (event) => {
-      isStray = isStrayPress(event, lastPress !== null && isDouble(lastPress, event))
+      const now = clickedOn(event.target)
+      if (!lastPress || !isDouble(lastPress, event)) pressed = now
       lastPress = event
+      isStray = isOther(pressed, now)
       if (isStray) event.stopImmediatePropagation()
     },
     { capture: true },
@@ -22,8 +24,13 @@ export function keepDoubleClicksTogether() {
     'click',
     (event) => {
       if (event.detail === 0) return // by the keyboard
-      isStray = isStrayClick(event, event.detail > 1)
-      if (isStray) drop(event)
+      const now = clickedOn(event.target)
+      if (event.detail === 1) clicked = now
+      isStray = isOther(clicked, now)
+      if (!isStray) return
+      drop(event)
+      // An arrow goes along with the row that it moves, and so do quick clicks on it.
+      if (clicked.control?.matches('[data-moves-row]')) clicked.control.click()
     },
     { capture: true },
   )
@@ -38,19 +45,9 @@ function isDouble(first: PointerEvent, second: PointerEvent): boolean {
   return second.button === first.button && second.timeStamp - first.timeStamp < 500 && away < 5
 }
 
-/** Says of each half whether it is a second one that meets something else than the first. */
-function strayHalves() {
-  let first: Clicked | null = null
-  return ({ target }: Event, isSecond: boolean) => {
-    const clicked = clickedOn(target)
-    if (!isSecond) first = clicked
-    return isSecond && !isSame(first, clicked)
-  }
-}
-
 /** What a click acts on. */
 interface Clicked {
-  control: Element | null
+  control: HTMLElement | null
   name: string | null
 }
 
@@ -60,7 +57,7 @@ const CONTROLS =
 
 function clickedOn(target: EventTarget | null): Clicked {
   if (!(target instanceof Element)) return { control: null, name: null }
-  const control = target.closest('label')?.control ?? target.closest(CONTROLS)
+  const control = target.closest('label')?.control ?? target.closest<HTMLElement>(CONTROLS)
   // The same button may go on as another one, "Next" as "Create"; a switch is still the same.
   const isCommand = control?.matches(
     'button:not([aria-pressed], [aria-checked], [aria-expanded], [aria-selected])',
@@ -68,8 +65,10 @@ function clickedOn(target: EventTarget | null): Clicked {
   return { control, name: isCommand ? (control!.ariaLabel ?? control!.textContent) : null }
 }
 
-function isSame(first: Clicked | null, second: Clicked): boolean {
-  return first?.control === second.control && first.name === second.name
+/** A first click on nothing, as beside an open menu, only closes that: the next one is for itself. */
+function isOther(first: Clicked, second: Clicked): boolean {
+  if (!first.control) return false
+  return first.control !== second.control || first.name !== second.name
 }
 
 function drop(event: Event) {

@@ -132,6 +132,7 @@ function MoveButton({ label, icon: Icon, isAtEnd, onMove }: MoveButtonProps) {
     <button
       type="button"
       tabIndex={useRowTabIndex()}
+      data-moves-row
       aria-label={label}
       // Disabled, it would lose the focus when it has brought the card to the end.
       aria-disabled={isAtEnd}

@@ -71,6 +71,7 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
                 </label>
                 <span className="flex">
                   <IconButton
+                    data-moves-row
                     label={`Move ${label} up`}
                     hint="Move up"
                     size="icon-row"
@@ -80,6 +81,7 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
                     <ArrowUp aria-hidden className="size-3.5" />
                   </IconButton>
                   <IconButton
+                    data-moves-row
                     label={`Move ${label} down`}
                     hint="Move down"
                     size="icon-row"
