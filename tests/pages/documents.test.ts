@@ -82,6 +82,34 @@ test('a document from its first word to the list', async (t) => {
   )
 })
 
+test('the source and the preview of a long document show the same place', async (t) => {
+  const chapter = (_: unknown, number: number) => `## Chapter\n\nText ${number}.\n\n- one\n- two`
+  const { page } = await openApp(t, {
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/prompts', {
+        ...{ name: 'Book', description: '', tags: [], saveMode: 'static', format: 'markdown' },
+        staticText: Array.from({ length: 200 }, chapter).join('\n\n'),
+      }),
+  })
+  await openForEdit(page, 'Book')
+  const read = page.locator('p', { hasText: 'Text 150.' })
+  await read.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+  await page.getByRole('radio', { name: 'Edit' }).click()
+  await reaches(page, 'Markdown')
+  await page.waitForFunction(() => (document.activeElement as HTMLTextAreaElement).selectionStart)
+  await page.keyboard.type('Here ')
+  await page.getByRole('radio', { name: 'Preview' }).click()
+  const isInSight = (element: Element) => {
+    const { top, bottom } = element.getBoundingClientRect()
+    return top > 0 && bottom < innerHeight
+  }
+  const written = page.locator('.document-text :text("Here ")').first()
+  const areInSight = async () => {
+    for (const each of [written, read]) assert.ok(await each.evaluate(isInSight))
+  }
+  await t.waitFor(areInSight, { timeout: PATIENCE_MS })
+})
+
 test('a Skill is written with its files, and copied once it is in order', async (t) => {
   const { page, backEnd } = await openApp(t, {
     page: { permissions: ['clipboard-read', 'clipboard-write'] },

@@ -25,6 +25,8 @@ test('a question finds its guide, and Back leads the way that one came', async (
   await title(page, following).waitFor()
   await page.getByRole('article').locator('..').getByRole('button', { name: 'Back' }).click()
   await title(page, 'Variables').waitFor()
+  const isInSight = (link: Element) => link.getBoundingClientRect().top < innerHeight
+  assert.ok(await next.evaluate(isInSight), 'one reads on where one was')
 
   // The picture of the theme, and no other.
   const pictures = page.locator('.guide-text img')

@@ -3,7 +3,6 @@ import {
   type ClipboardEvent,
   type ReactNode,
   type Ref,
-  useDeferredValue,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -28,8 +27,8 @@ import { pastedMarkdown, withoutHeading } from './pasting/pastedHtml.ts'
 import { continueRows } from './pasting/pastedRows.ts'
 import { SkillMdFileText } from './SkillMdFileText.tsx'
 import { SourceText } from './SourceText.tsx'
-import { elementAt, isInSight, shareInSight } from './samePlace.ts'
 import { useMarkdownDocumentActions } from './useMarkdownDocumentActions.ts'
+import { useSamePlace } from './useSamePlace.ts'
 
 export type MarkdownDocMode = 'edit' | 'preview' | 'file'
 
@@ -97,28 +96,7 @@ export function MarkdownDocEditor({
     focusesText.current = false
   }, [mode])
 
-  const preview = () => editor.current?.querySelector('.document-text')
-  const caretShare = () => (area.current?.selectionStart ?? 0) / Math.max(text.length, 1)
-  // A long preview is drawn in two steps.
-  const drawn = useDeferredValue(mode)
-  const showCaretsPlace = useEffectEvent(() => {
-    const view = preview()
-    if (view && area.current) elementAt(view, caretShare())?.scrollIntoView({ block: 'center' })
-  })
-  useEffect(() => {
-    if (drawn === 'preview') showCaretsPlace()
-  }, [drawn])
-  /** Whoever has scrolled away from the caret in the preview goes on writing there. */
-  function takeCaretAlong() {
-    const view = preview()
-    if (!view || isInSight(elementAt(view, caretShare()), view)) return
-    const place = text.lastIndexOf('\n', shareInSight(view) * text.length) + 1
-    requestAnimationFrame(() => {
-      area.current?.setSelectionRange(place, place)
-      area.current?.blur()
-      area.current?.focus()
-    })
-  }
+  const takeCaretAlong = useSamePlace(text, mode, area, editor)
 
   // Behind another view, the text waits with its caret, its place and its steps to undo.
   const [wasEdited, setWasEdited] = useState(false)

@@ -9,7 +9,7 @@ import { HelpViewer } from './viewer/HelpViewer.tsx'
 
 interface HelpPlace {
   location: HelpLocation
-  navigate: (target: HelpTarget) => void
+  navigate: (location: HelpLocation) => void
 }
 const ScreenPlace = createContext<HelpPlace | null>(null)
 
@@ -59,9 +59,7 @@ export function HelpProvider({ children }: { children: ReactNode }) {
 
   return (
     <HelpContext value={{ openHelp }}>
-      <ScreenPlace value={{ location, navigate: (target) => setLocation(helpLocation(target)) }}>
-        {children}
-      </ScreenPlace>
+      <ScreenPlace value={{ location, navigate: setLocation }}>{children}</ScreenPlace>
       <Dialog open={besideDialog !== null} onOpenChange={() => setBesideDialog(null)}>
         <DialogContent
           place="right"
@@ -69,12 +67,7 @@ export function HelpProvider({ children }: { children: ReactNode }) {
           className="w-[clamp(416px,40%,640px)]"
         >
           <DialogTitle className="px-5 pt-4 pb-1">Help</DialogTitle>
-          {shown && (
-            <HelpViewer
-              location={besideDialog ?? shown}
-              onNavigate={(target) => setBesideDialog(helpLocation(target))}
-            />
-          )}
+          {shown && <HelpViewer location={besideDialog ?? shown} onNavigate={setBesideDialog} />}
         </DialogContent>
       </Dialog>
     </HelpContext>

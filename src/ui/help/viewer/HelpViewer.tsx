@@ -2,7 +2,7 @@ import { ArrowLeft } from 'lucide-react'
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import type { HelpTarget } from '../../foundation/guides/useHelp.ts'
-import type { HelpLocation } from '../location.ts'
+import { type HelpLocation, helpLocation } from '../location.ts'
 import { GuidePage } from './GuidePage.tsx'
 import { HomePage } from './HomePage.tsx'
 import { type HelpContent, loadHelpContent, ViewingContext } from './helpContent.ts'
@@ -10,7 +10,7 @@ import { SidePane } from './SidePane.tsx'
 
 interface HelpViewerProps {
   location: HelpLocation
-  onNavigate: (target: HelpTarget) => void
+  onNavigate: (location: HelpLocation) => void
 }
 
 /** The guides: what there is and what was found at the side, and the page. */
@@ -40,13 +40,12 @@ export function HelpViewer({ location, onNavigate }: HelpViewerProps) {
 }
 
 function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: HelpContent }) {
-  const { slug, anchor } = location
-  const [history, setHistory] = useState<readonly HelpTarget[]>([])
-  const guide = help.guide(slug)
+  const [history, setHistory] = useState<readonly HelpLocation[]>([])
+  const guide = help.guide(location.slug)
 
   function go(target: HelpTarget) {
-    setHistory([...history, { slug, ...(anchor && { anchor }) }])
-    onNavigate(target)
+    setHistory([...history, location])
+    onNavigate(helpLocation(target))
   }
   function goBack() {
     const last = history.at(-1)
@@ -86,7 +85,7 @@ function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: 
               {guide ? (
                 <GuidePage key={guide.slug} guide={guide} />
               ) : (
-                <HomePage isMissing={slug !== null} />
+                <HomePage isMissing={location.slug !== null} />
               )}
             </div>
           </div>
