@@ -1,9 +1,9 @@
-import { type KeyboardEvent, memo, useState } from 'react'
+import { memo, useState } from 'react'
 import type { ListedPrompt } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
-import { isForOthers } from '../foundation/controls/shortcutPress.ts'
+import { goOnWith } from '../foundation/controls/shortcutPress.ts'
 import { ApplyButton } from '../items/form/ApplyButton.tsx'
 import { HeaderMarks } from '../items/form/ItemMarks.tsx'
 import { promptToEntry } from '../library/entries/entries.ts'
@@ -46,11 +46,6 @@ export const DocumentHeader = memo(
       setLeaves(leaves)
       onSave(leaves)
     }
-    function goOn(event: KeyboardEvent) {
-      if (event.key !== 'Enter' || isForOthers(event)) return
-      event.preventDefault()
-      onGoOn()
-    }
     return (
       <ScreenHeader
         title={isSkill ? 'Skill' : 'Document'}
@@ -62,7 +57,7 @@ export const DocumentHeader = memo(
               placeholder={isSkill ? 'Skill title' : 'Document name'}
               value={name}
               onChange={(event) => onChangeName(event.target.value)}
-              onKeyDown={goOn}
+              onKeyDown={goOnWith('Enter', onGoOn)}
               className="h-8 max-w-80 font-medium"
             />
             {listed && <HeaderMarks entry={promptToEntry(listed)} />}

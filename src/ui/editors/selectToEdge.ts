@@ -12,7 +12,7 @@ export function selectToEdge({ dom }: EditorView) {
   const timer = setInterval(select, EACH_MS)
 
   function select() {
-    if (!mouse) return
+    if (!mouse || dom.contains(mouse.target as Node)) return
     const { left, right, top, bottom } = dom.getBoundingClientRect()
     const clientX = Math.min(Math.max(mouse.clientX, left + 1), right - 1)
     const clientY = Math.min(Math.max(mouse.clientY, top + 1), bottom - 1)

@@ -12,14 +12,13 @@ export function scrollWhatIsRead() {
     ({ key }) => {
       const frame = document.activeElement
       if (!KEYS.test(key) || !frame?.matches(FRAMES) || scrolls(frame)) return
-      const scrollers = [...frame.querySelectorAll<HTMLElement>('*')].filter(scrolls)
+      // Not a box: the space would be typed there.
+      const scrollers = [...frame.querySelectorAll<HTMLElement>(':not(textarea)')].filter(scrolls)
       const clicked = getSelection()?.anchorNode ?? null
       const scroller =
         scrollers.findLast((each) => each.contains(clicked)) ??
         scrollers.sort((a, b) => b.clientHeight - a.clientHeight)[0]
-      if (!scroller) return
-      if (!scroller.hasAttribute('tabindex')) scroller.tabIndex = 0
-      scroller.focus({ preventScroll: true, focusVisible: false })
+      scroller?.focus({ preventScroll: true, focusVisible: false })
     },
     { capture: true },
   )

@@ -1,8 +1,8 @@
-import { type KeyboardEvent, memo, useId, useRef } from 'react'
+import { memo, useId, useRef } from 'react'
 import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
-import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
+import { goOnWith } from '../../foundation/controls/shortcutPress.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BareBlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
@@ -31,12 +31,7 @@ export const NewBlockCard = memo(
     const { instanceId, change } = place
     const changeDraft = (fields: Partial<NewBlockDraft>) =>
       change(changeNewBlock(instanceId, fields))
-    /** Else the keyboard would come to the button that removes the block. */
-    const goOnToText = (wanted: 'Enter' | 'Tab') => (event: KeyboardEvent) => {
-      if (event.key !== wanted || event.shiftKey || isForOthers(event)) return
-      event.preventDefault()
-      editor.current?.focus()
-    }
+    const goToText = () => editor.current?.focus()
     return (
       <CanvasCard
         {...place}
@@ -54,14 +49,15 @@ export const NewBlockCard = memo(
               placeholder="Name this block…"
               value={draft.name}
               onChange={(event) => changeDraft({ name: event.target.value })}
-              onKeyDown={goOnToText('Enter')}
+              onKeyDown={goOnWith('Enter', goToText)}
               className="h-7 min-w-32 flex-1"
             />
             <BareBlockTypeSelect
               aria-label="New block type"
               value={draft.type}
               onChange={(type) => changeDraft({ type })}
-              onKeyDown={goOnToText('Tab')}
+              // Else the keyboard would come to the button that removes the block.
+              onKeyDown={goOnWith('Tab', goToText)}
               // Below the name, it is as wide as the text.
               className="h-7 @min-[560px]/canvas:w-32 @max-[560px]/canvas:-mr-9 @max-[560px]/canvas:-ml-7 @max-[560px]/canvas:w-[calc(100%+4rem)]"
             />

@@ -1,3 +1,4 @@
+import type { KeyboardEvent as KeyPress } from 'react'
 import { isComposing } from './openLayers.ts'
 
 /**
@@ -14,6 +15,13 @@ export function isForShortcut(event: Event): boolean {
 /** Whether a field has nothing to do with a key press: it is a shortcut's, or an input method's. */
 export function isForOthers({ nativeEvent }: { nativeEvent: KeyboardEvent }): boolean {
   return isComposing(nativeEvent) || isForShortcut(nativeEvent)
+}
+
+/** As the `onKeyDown` of a field: the key leads to what is written next. */
+export const goOnWith = (key: 'Enter' | 'Tab', goOn: () => void) => (event: KeyPress) => {
+  if (event.key !== key || event.shiftKey || isForOthers(event)) return
+  event.preventDefault()
+  goOn()
 }
 
 /** Before anything else hears of a key press. */

@@ -1,11 +1,11 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useRef } from 'react'
+import { type ReactNode, useRef } from 'react'
 import type { RewriteTarget } from '../../assist/rewrite/useRewrite.ts'
 import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
-import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
+import { goOnWith } from '../../foundation/controls/shortcutPress.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
@@ -79,12 +79,6 @@ export function ItemForm({
   const goToMissing = () => (missing === 'name' ? nameField : editor).current?.focus()
   useScreenHandle({ save: canSave ? onSave : goToMissing })
 
-  function goOnToText(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || isForOthers(event)) return
-    event.preventDefault()
-    editor.current?.focus()
-  }
-
   return (
     <div ref={form} onFocusCapture={noteFocus} className="relative flex h-full flex-col">
       {/* In a low pane the properties would leave no room for the text. */}
@@ -97,7 +91,7 @@ export function ItemForm({
             placeholder={namePlaceholder}
             value={name}
             onChange={(event) => onChangeName(event.target.value)}
-            onKeyDown={goOnToText}
+            onKeyDown={goOnWith('Enter', () => editor.current?.focus())}
             className="h-8 font-semibold"
           />
         </div>
