@@ -34,8 +34,10 @@ export function normalizeAiSettings(stored: unknown): AiSettings {
   }
 }
 
-/** Models that nobody chose aren't stored: a newer version may have others in their place. */
-export function prepareAiSettingsForSave(value: unknown): object {
+type StoredAiSettings = Omit<AiSettings, 'models'> & { models: Partial<AiSettings['models']> }
+
+/** As it is stored, sent and exported: a newer version may have another model where nobody chose one. */
+export function withChosenModels(value: unknown): StoredAiSettings {
   const ai = normalizeAiSettings(value)
   const defaults = defaultAiModels()
   const chosen = AI_PROVIDER_IDS.filter((id) => ai.models[id] !== defaults[id])

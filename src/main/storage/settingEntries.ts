@@ -30,7 +30,7 @@ import {
   sameBookmarkUrl,
   type WebBookmark,
 } from '../../shared/web/webTabs.ts'
-import { normalizeAiSettings } from './aiSettings.ts'
+import { normalizeAiSettings, withChosenModels } from './aiSettings.ts'
 
 /** In their order. One that is null was taken away, although it is there by default. */
 export type SettingEntries = ReadonlyMap<string, unknown>
@@ -135,11 +135,11 @@ type ModelSettings = Omit<AiSettings, 'noticeAcknowledged'>
 
 /** Who joins a library finds its choices, also where these are the defaults, and adds further models. */
 function modelEntries(value: unknown): Map<string, unknown> {
-  const { defaultProvider, models, extraModels } = normalizeAiSettings(value)
+  const { defaultProvider, models, extraModels } = withChosenModels(value)
   return new Map<string, unknown>([
     [`${MARK}provider`, defaultProvider],
     ...AI_PROVIDER_IDS.flatMap((id) => [
-      [`${MARK}first ${id}`, { id, model: models[id] }] as const,
+      [`${MARK}first ${id}`, { id, model: models[id] ?? '' }] as const,
       ...extraModels[id].map((model) => [`${MARK}extra ${id} ${model}`, { id, model }] as const),
     ]),
   ])

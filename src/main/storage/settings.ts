@@ -1,14 +1,10 @@
 import { prepareAiInstructionSetForSave } from '../../shared/ai/instructions/instructionSet.ts'
 import { AppError } from '../../shared/errors.ts'
 import type { AppSettingsPatch } from '../../shared/schemas/settings.ts'
-import {
-  type AppConfig,
-  type AppSettings,
-  DEFAULT_SETTINGS,
-} from '../../shared/settings/defaults.ts'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { type BlockFormat, normalizeBlockFormat } from '../../shared/text/blocks.ts'
-import { prepareAiSettingsForSave } from './aiSettings.ts'
+import { withChosenModels } from './aiSettings.ts'
 import { cleanExternalAccess, cleanSettings } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
@@ -102,9 +98,15 @@ function tellStored(settings: AppSettings, keys: ReadonlySet<string>) {
 
 // Sync between the person's own computers
 
+/** For files and other computers, which may have another version. */
+export function settingsToHandOn() {
+  const settings = getSettings()
+  return { ...settings, ai: withChosenModels(settings.ai) }
+}
+
 /** What the person's other computers get: the settings and the config lists in one record. */
-export function readPreferenceSource(): AppSettings & AppConfig {
-  return { ...getSettings(), ...getConfig() }
+export function readPreferenceSource() {
+  return { ...settingsToHandOn(), ...getConfig() }
 }
 
 /** Puts into effect what sync has checked and written. */
@@ -121,6 +123,6 @@ function readRows(condition: string, key: string): Record<string, unknown> {
 function prepareForSave(key: string, value: unknown): unknown {
   if (key === 'features') return readFeatureSwitches(value)
   if (key === 'aiInstructions') return prepareAiInstructionSetForSave(value)
-  if (key === 'ai') return prepareAiSettingsForSave(value)
+  if (key === 'ai') return withChosenModels(value)
   return value
 }

@@ -10,7 +10,7 @@ import { getDb, openReadSnapshot } from '../../storage/database.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import { isLibraryVisible } from '../../storage/libraries.ts'
 import { type Row, rowToBlock } from '../../storage/records.ts'
-import { getSettings } from '../../storage/settings.ts'
+import { settingsToHandOn } from '../../storage/settings.ts'
 import { APP_VERSION } from '../../version.ts'
 import { BUNDLE_FORMAT, type Entry, OPTIONAL_LISTS } from '../bundle.ts'
 import { type JsonTextWriter, writeProperty } from '../json/JsonTextWriter.ts'
@@ -97,7 +97,7 @@ export async function writeWorkspaceBundle(
   await out.end()
 
   // Nobody in a team needs its owner's bookmarks and AI instructions.
-  await writeProperty(out, 'settings', isOwn ? getSettings() : {})
+  await writeProperty(out, 'settings', isOwn ? settingsToHandOn() : {})
   await writeProperty(out, 'config', isOwn ? getConfig() : {})
   out.key('aiRuns')
   out.beginArray()

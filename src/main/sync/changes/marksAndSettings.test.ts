@@ -174,6 +174,7 @@ test('a setting is taken as a save here would take it', async (t) => {
   const [ai] = write('local')
   const { row } = JSON.parse(ai.payload)
   assert.ok(!('noticeAcknowledged' in row.value))
+  assert.deepEqual(row.value.models, {}, 'another version has its own defaults')
   delete row.value.extraModels // as an older version sends it
   const theme = { ...ai, payload: ai.payload.replace('"id":"ai"', '"id":"theme"') }
   const later = [byDan(ai, inHours(1), row), byDan(theme, inHours(1), { value: 'no theme' })]

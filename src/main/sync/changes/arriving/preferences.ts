@@ -16,7 +16,7 @@ import {
 } from '../../../../shared/schemas/settings.ts'
 import { readFeatureSwitches } from '../../../../shared/settings/features.ts'
 import { headerMarkerProblem } from '../../../../shared/text/blocks.ts'
-import { prepareAiSettingsForSave } from '../../../storage/aiSettings.ts'
+import { withChosenModels } from '../../../storage/aiSettings.ts'
 import { UNREADABLE, type Unreadable } from '../../../storage/encryption.ts'
 import { hasEntries } from '../../../storage/settingEntries.ts'
 import { parseSetting, writeSetting } from '../../../storage/settingRows.ts'
@@ -149,7 +149,7 @@ function checkPreference(key: PreferenceKey, value: unknown): unknown {
       const { extraModels, noticeAcknowledged } = readPreferenceSource().ai
       const ai = { extraModels, ...value, noticeAcknowledged }
       const checked = AppSettingsPatchSchema.safeParse({ ai }).data?.ai
-      return checked && prepareAiSettingsForSave(checked)
+      return checked && withChosenModels(checked)
     }
     default:
       return AppSettingsPatchSchema.safeParse({ [key]: value }).data?.[key]

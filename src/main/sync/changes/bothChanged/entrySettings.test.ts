@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { AI_PROVIDERS } from '../../../../shared/ai/providers.ts'
 import { FEATURE_IDS, type FeatureId } from '../../../../shared/settings/features.ts'
 import { MAX_WEB_BOOKMARKS, type WebBookmark } from '../../../../shared/web/webTabs.ts'
 import { getConfig, updateConfig } from '../../../storage/config.ts'
@@ -95,6 +96,20 @@ test('switches, columns and models that are chosen on two computers are so on bo
   laptop()
   take('local', fromDesk)
   assert.deepEqual(shown(), expected)
+})
+
+test('a model that nobody chose is that of each computer’s own version', async (t) => {
+  const provider: { defaultModel: string } = AI_PROVIDERS.openai
+  const { defaultModel } = provider
+  t.after(() => Object.assign(provider, { defaultModel }))
+  await openTestPc(t)
+  seed(false)
+  const founded = write('local', inHours(-1))
+  provider.defaultModel = 'newer'
+  await openTestPc(t)
+  seed(true)
+  take('local', founded)
+  assert.equal(getSettings().ai.models.openai, 'newer')
 })
 
 test('what was taken away is so on both, also where it had never been told', async (t) => {
