@@ -198,7 +198,12 @@ export type LibraryFields = {
 export type UsedByPrompt = { id: string; name: string; libraryId: string }
 
 export type ListedBlock = Block & LibraryFields & { usedBy?: UsedByPrompt[] }
-export type ListedPrompt = Prompt & LibraryFields & { blockRating: TeamRating | null }
+export type ListedPrompt = Prompt &
+  LibraryFields & {
+    blockRating: TeamRating | null
+    /** The documents that a Skill carries as files. */
+    documentIds?: string[]
+  }
 
 export type AiAppAccess = 'full' | 'read-only' | 'off'
 export type LibraryRole = 'owner' | 'editor' | 'reader'

@@ -212,6 +212,15 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await button(page, 'Copy SKILL.md').click()
   await button(page, 'Ann').waitFor()
   assert.equal(await field(page, 'who').inputValue(), '')
+  await button(page, 'Cancel').last().click()
+
+  // Without its document, nobody could download it.
+  await button(page, 'Prompts').click()
+  await button(page, 'Frames').click()
+  await button(page, 'Frames').press('Delete')
+  const question = page.getByRole('alertdialog')
+  await question.getByText(/^Used by 1 Skill/).waitFor()
+  await question.getByRole('listitem').getByText('Bike Fitting!').waitFor()
 })
 
 test('a Skill whose files can’t be read keeps them', async (t) => {

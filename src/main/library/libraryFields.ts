@@ -45,11 +45,16 @@ export function withPromptLibraryFields(
   const blocks = ratedBlocks(db, prompts)
   const ratingOf = teamRatings(db, 'block', idsJson(blocks))
   const blockRatings = new Map(blocks.map((block) => [block.id, ratingOf(block)]))
-  return prompts.map((prompt) => ({
-    ...prompt,
-    ...fieldsOf(prompt),
-    blockRating: blockRating(prompt, blockRatings),
-  }))
+  const documents = carriedDocuments(db, prompts)
+  return prompts.map((prompt) => {
+    const documentIds = documents.get(prompt.id)
+    return {
+      ...prompt,
+      ...fieldsOf(prompt),
+      blockRating: blockRating(prompt, blockRatings),
+      ...(documentIds && { documentIds }),
+    }
+  })
 }
 
 function libraryFields(
@@ -132,6 +137,18 @@ function ratedBlocks(db: DatabaseSync, prompts: readonly Prompt[]): RatedItem[] 
       WHERE deleted_at IS NULL AND (rating IS NOT NULL
         OR block.id IN (SELECT entity_id FROM item_ratings WHERE entity_type = 'block'))`)
     .all(JSON.stringify([...ids])) as RatedItem[]
+}
+
+/** Those that the Skills carry as files, by the Skill. */
+function carriedDocuments(db: DatabaseSync, prompts: readonly Prompt[]): Map<string, string[]> {
+  const skills = prompts.filter(({ kind, skillFileCount }) => kind === 'skill' && skillFileCount)
+  const rows = db
+    .prepare(`
+      SELECT prompt_id, json_group_array(linked_prompt_id) AS ids
+      FROM prompt_files WHERE prompt_id ${IN_JSON_IDS} AND linked_prompt_id IS NOT NULL
+      GROUP BY prompt_id`)
+    .all(idsJson(skills)) as { prompt_id: string; ids: string }[]
+  return new Map(rows.map(({ prompt_id, ids }) => [prompt_id, JSON.parse(ids)]))
 }
 
 /** The mean over the prompt's rated blocks; one that is used twice counts twice. */

@@ -86,6 +86,8 @@ export interface RemoveRequest {
   usedByPrompts?: string[]
   /** Names of the prompt sets that use the prompts. */
   usedBySets?: string[]
+  /** Names of the Skills that carry the documents. */
+  usedBySkills?: string[]
   /** As `teamLibraryNameFor` gives it. */
   teamLibraryName?: string | null
   /** How many of the items are there, if not all. */

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../isPlainObject.ts'
-import type { Prompt } from '../../items.ts'
+import type { ListedPrompt } from '../../items.ts'
 import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
@@ -90,12 +90,12 @@ export class CardReader {
     return twin !== null
   }
 
-  /** Who stays, archived or not, and is built with any of these blocks, or runs any of these prompts. */
+  /** Who stays, archived or not, and is built with any of these blocks, or runs or carries any of these prompts. */
   async usersOf(ids: readonly string[]): Promise<ApprovalChange | null> {
     const users = await this.#asShown(`users of ${ids}`, async () => {
       // A chat's plain list doesn't say what a prompt is made of.
       const lists = [false, true].map((archived) => this.list(`/prompts?archived=${archived}`))
-      const prompts = (await Promise.all(lists)).flat() as unknown as Prompt[]
+      const prompts = (await Promise.all(lists)).flat() as unknown as ListedPrompt[]
       const names = usersOf(ids, prompts).map(({ name }) => name)
       return countedNames(names, 'prompt')
     })

@@ -25,7 +25,7 @@ test('a dynamic prompt uses a block once, however often it names it', () => {
   )
 })
 
-test('who loses a block or a step is named once, also from the archive, but not who goes along', () => {
+test('who loses a block, a step or a document is named once, also from the archive, but not who goes along', () => {
   const composed = { saveMode: 'dynamic', blockRefs: refs('a', 'b') } as const
   const set = (name: string, id: string, ...promptIds: string[]) =>
     prompt(name, { id, format: 'set', promptIds })
@@ -36,11 +36,13 @@ test('who loses a block or a step is named once, also from the archive, but not 
     set('Launch', '2', 'c'),
     set('Selected', '3', 'goes'),
     set('Other', '4', 'stays'),
+    prompt('Returns', { ...composed, documentIds: ['c'] }),
   ]
   const archivedPrompts = [prompt('archived', composed)]
   const gone = { blocks: ['a', 'b'], prompts: ['goes', 'c', '3'] }
   assert.deepEqual(usersLeft(gone, { prompts, archivedPrompts }), {
     usedByPrompts: ['stays', 'archived'],
     usedBySets: ['Launch'],
+    usedBySkills: ['Returns'],
   })
 })

@@ -46,6 +46,7 @@ export const usedBySetCountsFor = cachedPer(
 export interface UsersLeft {
   usedByPrompts: string[]
   usedBySets: string[]
+  usedBySkills: string[]
 }
 
 /** For the question before these are deleted. Archived prompts count, too: they are kept to come back. */
@@ -54,9 +55,16 @@ export function usersLeft(
   lists: Pick<LibraryLists, 'prompts' | 'archivedPrompts'>,
 ): UsersLeft {
   const left = usersOf([...blocks, ...prompts], [...lists.prompts, ...lists.archivedPrompts])
-  const namesOf = (isSet: boolean) =>
-    left.filter(({ format }) => (format === 'set') === isSet).map(({ name }) => name)
-  return { usedByPrompts: namesOf(false), usedBySets: [...new Set(namesOf(true))] }
+  const users = Map.groupBy(left, ({ format, documentIds = [] }) => {
+    if (format === 'set') return 'set'
+    return documentIds.some((id) => prompts.includes(id)) ? 'skill' : 'prompt'
+  })
+  const namesOf = (user: 'prompt' | 'set' | 'skill') => (users.get(user) ?? []).map((it) => it.name)
+  return {
+    usedByPrompts: namesOf('prompt'),
+    usedBySets: [...new Set(namesOf('set'))],
+    usedBySkills: namesOf('skill'),
+  }
 }
 
 export function usedByLabel(count: number, noun: string): string {

@@ -1,6 +1,7 @@
 import { Archive, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { RECENTLY_DELETED_DAYS } from '../../../shared/libraries.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   Dialog,
@@ -24,7 +25,7 @@ interface RemoveDialogProps {
 
 /** Both ways to get items out of the way, and what each means for whoever uses them. */
 export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
-  const { count = 1, usedByPrompts = [], usedBySets = [] } = request
+  const { count = 1, usedByPrompts = [], usedBySets = [], usedBySkills = [] } = request
   const { run, running, problem } = useRequest()
   const [chosen, setChosen] = useState<'onArchive' | 'onDelete'>()
   const close = () => running || onClose()
@@ -54,6 +55,11 @@ export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
         {usedBySets.length > 0 && (
           <UseWarning names={usedBySets}>
             <SetWarning isOnePrompt={count === 1} setCount={usedBySets.length} />
+          </UseWarning>
+        )}
+        {usedBySkills.length > 0 && (
+          <UseWarning names={usedBySkills}>
+            {skillWarning(count === 1, usedBySkills.length)}
           </UseWarning>
         )}
         <FieldError>{problem}</FieldError>
@@ -119,4 +125,10 @@ function SetWarning(props: { isOnePrompt: boolean; setCount: number }) {
       {it} as <code>[Prompt removed: name]</code> until {itIs} restored.
     </>
   )
+}
+
+function skillWarning(isOneDocument: boolean, skillCount: number): string {
+  const [them, their] = skillCount === 1 ? ['it', 'its'] : ['them', 'their']
+  const theDocumentIs = isOneDocument ? 'the document is' : 'the documents are'
+  return `Used by ${counted(skillCount, 'Skill')}. Archive keeps ${them} working. Delete stops ${their} download until ${theDocumentIs} restored.`
 }

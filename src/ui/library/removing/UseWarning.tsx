@@ -5,16 +5,24 @@ import type { UsersLeft } from '../entries/usedBy.ts'
 const MAX_NAMES_LISTED = 5
 
 /** Below the sentences of a question before a deletion. */
-export function LossWarning({ usedByPrompts, usedBySets }: UsersLeft) {
+export function LossWarning({ usedByPrompts, usedBySets, usedBySkills }: UsersLeft) {
   const users = [...usedByPrompts, ...usedBySets]
-  if (users.length === 0) return null
   const [prompts, show] =
     users.length === 1 ? ['A prompt uses', 'shows'] : [`${users.length} prompts use`, 'show']
+  const skills =
+    usedBySkills.length === 1 ? 'A Skill carries' : `${usedBySkills.length} Skills carry`
   return (
-    <div className="mt-3">
-      <UseWarning names={users}>
-        {prompts} what is deleted, and {show} it as removed until it’s restored.
-      </UseWarning>
+    <div className="mt-3 flex flex-col gap-2 empty:hidden">
+      {users.length > 0 && (
+        <UseWarning names={users}>
+          {prompts} what is deleted, and {show} it as removed until it’s restored.
+        </UseWarning>
+      )}
+      {usedBySkills.length > 0 && (
+        <UseWarning names={usedBySkills}>
+          {skills} what is deleted, and can’t be downloaded until it’s restored.
+        </UseWarning>
+      )}
     </div>
   )
 }
