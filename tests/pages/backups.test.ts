@@ -53,7 +53,7 @@ test('a backup brings everything back, also to a computer that has only folder a
   await other.page.getByRole('button', { name: 'Open backup' }).click()
   await other.page.getByText('1 block, 0 prompts').waitFor()
   await other.page.getByRole('button', { name: 'Restore personal library…' }).click()
-  await other.page.getByText('Your chats and web history on this computer are').waitFor()
+  await other.page.getByText(/deletes your chats and web history on this computer/).waitFor()
   await other.page.getByRole('button', { name: 'Replace my personal library' }).click()
   await other.page.getByText('Your personal library is back: 1 block and 0 prompts.').waitFor()
   const { body } = await other.backEnd.request<Block[]>('renderer', 'GET', '/blocks')

@@ -629,6 +629,8 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
     const message = { content: `Question ${isLong ? 'about a scratch '.repeat(40) : index}` }
     await backEnd.request('renderer', 'POST', `/chats/${body.id}/messages`, message)
   }
+  // To read it takes no AI.
+  await backEnd.request('renderer', 'DELETE', '/ai/keys/openai-compatible')
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   await page.getByRole('list', { name: 'Chats' }).getByText('Question 1').click()

@@ -11,7 +11,7 @@ const GOES = 'to Recently deleted, where'
 const MINE = { team: null, shares: '' }
 const UNDONE = 'This can’t be undone.'
 const TEAM =
-  'Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the 30 days are up, but only another owner, or you on another computer, can restore them. Without either, they are gone for everyone.'
+  'Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the 30 days are up. Only another owner, or you on another computer, can restore them.'
 
 for (const [what, question, expected] of [
   ['one item', deleteSelectedQuestion(1, MINE), `It moves ${GOES} it can be restored for 30 days.`],

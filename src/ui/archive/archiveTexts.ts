@@ -91,7 +91,7 @@ export function purgeQuestion(scope: PurgeScope): Question {
     'This can’t be undone.',
     hasSyncedItems && 'Items from your personal library are deleted on your other computers, too.',
     hasTeamItems &&
-      `Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the ${RECENTLY_DELETED_DAYS} days are up, but only another owner, or you on another computer, can restore them. Without either, they are gone for everyone.`,
+      `Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the ${RECENTLY_DELETED_DAYS} days are up. Only another owner, or you on another computer, can restore them.`,
   ]
   if (!everything) {
     const they = count === 1 ? 'It' : 'They'

@@ -72,7 +72,7 @@ export function ImportQuestions({ mode, bundle, team, onCancel, onConfirm }: Imp
           {team ? (
             'Blocks and prompts that the file doesn’t have go to Recently deleted.'
           ) : (
-            <WhatElseGoes from="file" ofTeam={shown?.ofTeam} />
+            <WhatElseGoes ofTeam={shown?.ofTeam} />
           )}
         </p>
         <p className="mt-2">Continue?</p>

@@ -1,29 +1,13 @@
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { listWords } from '../../shared/text/listWords.ts'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 
-interface WhatElseGoesProps {
-  from: 'backup' | 'file'
-  /** A team's file has no settings. */
-  ofTeam?: boolean
-}
-
-export function useIsOwnLibrarySyncing(): boolean {
-  return Boolean(useLibraries().getLibrary(PERSONAL_LIBRARY_ID)?.location)
-}
-
-/** Where the personal library is about to be replaced: what the person may not expect to lose. */
-export function WhatElseGoes({ from, ofTeam = false }: WhatElseGoesProps) {
-  const isSyncing = useIsOwnLibrarySyncing()
-  return (
-    <>
-      {isSyncing &&
-        `Blocks and prompts that the ${from} doesn’t have go to Recently deleted, and changes to the others are lost. `}
-      {!ofTeam &&
-        `Your AI instructions, bookmarks, block types and settings become those of the ${from}. `}
-      Your chats and web history on this computer are deleted too
-      {isSyncing
-        ? '. Your library syncs, so it’s replaced on your other computers as well.'
-        : ', and Recently deleted is emptied.'}
-    </>
-  )
+/** Where the personal library is about to be replaced: what goes with it. A team's file has no settings. */
+export function WhatElseGoes({ ofTeam = false }: { ofTeam?: boolean | undefined }) {
+  const isSyncing = Boolean(useLibraries().getLibrary(PERSONAL_LIBRARY_ID)?.location)
+  const replaced = [
+    ...(ofTeam ? [] : ['your settings']),
+    ...(isSyncing ? ['the library on your other computers'] : []),
+  ]
+  return `This also ${replaced.length > 0 ? `replaces ${listWords(replaced)}, and ` : ''}deletes your chats and web history on this computer.`
 }

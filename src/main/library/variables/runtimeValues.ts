@@ -23,7 +23,7 @@ export function rememberRuntimeValues(entries: readonly { name: string; value: s
     for (const { name, value } of entries) {
       if (value.trim() === '') continue
       const older = storedValues(name)
-      const others = older.filter((stored) => stored.value !== value)
+      const others = older.filter((stored) => stored.value !== value && stored.value !== '')
       const kept = others.slice(0, RUNTIME_HISTORY_LIMIT - 1)
       for (const stored of older) {
         if (!kept.includes(stored)) forgetValue(stored.id)

@@ -9,6 +9,7 @@ import {
   DropdownMenuTrigger,
 } from '../../foundation/controls/DropdownMenu.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
+import { LibraryMark } from '../../library/LibraryBadge.tsx'
 import { SkillTexts } from './SkillTexts.tsx'
 import { MISSING_SKILL, type SkillChoice, type SkillState, skillState } from './skillChoices.ts'
 
@@ -34,7 +35,7 @@ export function SkillPicker({ skills, value, onChange, disabled, ...props }: Ski
       <Hint text={hintFor(state)}>
         <DropdownMenuTrigger
           disabled={disabled}
-          className="field flex h-8 max-w-56 min-w-0 items-center gap-1.5 px-2.25 disabled:opacity-50"
+          className="field flex h-8 max-w-72 min-w-0 items-center gap-1.5 px-2.25 disabled:opacity-50"
           {...props}
         >
           {state.kind === 'chosen' && (
@@ -43,6 +44,7 @@ export function SkillPicker({ skills, value, onChange, disabled, ...props }: Ski
           <span dir="auto" className={cn('truncate', state.kind !== 'chosen' && 'text-text-3')}>
             {labelOf(state)}
           </span>
+          {state.kind === 'chosen' && <LibraryMark libraryId={state.skill.libraryId} />}
           <ChevronDown aria-hidden className="size-3.5 shrink-0 text-text-3" />
         </DropdownMenuTrigger>
       </Hint>

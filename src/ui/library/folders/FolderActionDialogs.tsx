@@ -96,7 +96,7 @@ function DeleteFolderDialog({
       problem={problem}
     >
       {!isEmpty &&
-        `This deletes ${contents.folders.length} subfolder(s), ${contents.blocks.length} block(s), and ${contents.prompts.length} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.`}
+        `This deletes ${contents.folders.length} subfolder(s), ${contents.blocks.length} block(s), and ${contents.prompts.length} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.${team ? ' Only a library owner can restore the items.' : ''}`}
       {archivedCount > 0 && (
         <p className={isEmpty ? undefined : 'mt-3'}>
           {archivedCount === 1

@@ -28,7 +28,7 @@ const TEXTS = {
   stolen: {
     title: 'My recovery kit was stolen',
     intro:
-      'This makes a new recovery kit and shuts the old one out of your own libraries on this computer straight away. It still opens the backups that were made until now. Your other computers are told, and so are the primary owners of your team libraries, who approve the change with one click. Until then, the old kit still opens those.',
+      'This makes a new recovery kit and shuts the old one out of your own libraries on this computer straight away. It still opens your team libraries until their primary owners approve the change, and the backups that were made until now.',
     action: 'Replace my kit',
   },
   replace: {

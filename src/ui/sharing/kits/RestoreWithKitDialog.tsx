@@ -50,7 +50,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
           {result.approved || isIn ? (
             <p data-restore-done>
               You’re back in. The library is syncing to this computer now. Your old computers still
-              get everything new until they are removed from the library.
+              get everything new until they’re removed.
             </p>
           ) : declined ? (
             <p role="status">{declined}</p>

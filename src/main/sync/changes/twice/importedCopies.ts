@@ -51,8 +51,7 @@ export function* rememberCopies(
       for (const [original, copy] of some) {
         const state = states.get(copy)
         // Beside what it was made from, a copy is wanted: it may hold what was lost there.
-        const isWanted = states.has(original)
-        if (state !== undefined && !isWanted) copies[table][copy] = [original, state]
+        if (state !== undefined && !states.has(original)) copies[table][copy] = [original, state]
       }
       yield
     }

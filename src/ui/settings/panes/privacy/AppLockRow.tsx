@@ -189,7 +189,7 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
     <div className="mt-2.5 rounded-card border p-3">
       <p className="text-text-2">
         A password is set. The app will lock on next launch and after the inactivity timer below.
-        {externalAccess !== 'off' && ' Apps that you have connected can still read your library.'}
+        {externalAccess !== 'off' && ' Connected apps can still read your library.'}
       </p>
       {/* The first versions set it without one. */}
       {identity?.exists === false && (

@@ -7,7 +7,7 @@ import type {
 } from '../../../../../shared/backups.ts'
 import type { KitInput } from '../../../../../shared/schemas/kits.ts'
 import { counted } from '../../../../../shared/text/counted.ts'
-import { useIsOwnLibrarySyncing, WhatElseGoes } from '../../../../bundles/WhatElseGoes.tsx'
+import { WhatElseGoes } from '../../../../bundles/WhatElseGoes.tsx'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { ApiError } from '../../../../foundation/api/request.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
@@ -245,7 +245,6 @@ interface LibraryEntryProps {
 function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
   const { kind, name, counts } = library
   const [isAsked, setAsked] = useState(false)
-  const isSyncing = useIsOwnLibrarySyncing()
   const isPersonal = kind === 'personal'
   return (
     <li className="p-3">
@@ -295,8 +294,7 @@ function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
           }
         >
           This replaces everything in your personal library with this backup. Anything you’ve added
-          since then is lost{isSyncing && ', except new blocks and prompts'}. It can’t be undone.{' '}
-          <WhatElseGoes from="backup" />
+          since then is lost. It can’t be undone. <WhatElseGoes />
         </Message>
       )}
     </li>

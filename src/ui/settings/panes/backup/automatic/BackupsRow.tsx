@@ -15,6 +15,7 @@ import { Segments } from '../../../../foundation/controls/Segments.tsx'
 import { timeLabel } from '../../../../foundation/dates.ts'
 import { GuideLink } from '../../../../foundation/guides/GuideLink.tsx'
 import { SettingRow } from '../../../../foundation/settings/SettingRow.tsx'
+import { useLibraries } from '../../../../foundation/state/useLibraries.tsx'
 import { useWindowFocus } from '../../../../foundation/state/windowEvents.ts'
 import { useRequest } from '../../../../foundation/useRequest.ts'
 import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
@@ -35,6 +36,7 @@ export function BackupsRow() {
   const saving = useRequest()
   const backup = useRequest()
   const [dialog, setDialog] = useState<'setup' | 'restore' | null>(null)
+  const { libraries } = useLibraries()
 
   function update(patch: BackupSettingsPatch) {
     backup.setProblem('')
@@ -57,6 +59,9 @@ export function BackupsRow() {
   )
   return (
     <SettingRow id="backup" control={<GuideLink slug="backups">What’s this?</GuideLink>}>
+      {libraries.some(({ role }) => role !== 'owner') && (
+        <p className="text-text-3">Team libraries are saved only by their owners.</p>
+      )}
       {!status && <p className="mt-2 text-text-3">Loading…</p>}
       {status && !status.folder && (
         <div className="mt-2.5">
