@@ -41,11 +41,6 @@ export function joinBlocks(blocks: readonly Block[]): string {
 }
 
 export function readBlocks(parent: Element): Block[] {
-  const lines = [...(parent.children as HTMLCollectionOf<HTMLElement>)]
-  if (lines.length > 0 && lines.every(isWordsOfCode)) {
-    const code = lines.map((line) => line.textContent.replaceAll('\u00A0', ' ').trimEnd())
-    return [part(fenced(code.join('\n'), ''))]
-  }
   const blocks: Block[] = []
   let inline: InlineText = { signs: [], marks: [] }
   function endText() {
@@ -62,12 +57,6 @@ export function readBlocks(parent: Element): Block[] {
   }
   endText()
   return blocks
-}
-
-/** Many wikis and blogs write each word of a program as code by itself. */
-function isWordsOfCode({ style, childNodes }: HTMLElement): boolean {
-  const isCode = (node: Node) => node.nodeName === 'CODE' || node.textContent!.trim() === ''
-  return style.whiteSpace === 'pre' && Array.from(childNodes).every(isCode)
 }
 
 /** A text, with the empty lines above and below it. */
@@ -183,9 +172,6 @@ function readTable(table: HTMLTableElement): Block[] {
   const rows = Array.from(table.rows, ({ cells }) => [...cells])
   const lines = codeLines(rows)
   if (lines) return [part(fenced(lines.join('\n'), ''))]
-  const [numbers, code, ...others] = rows.flat()
-  const isNumbered = code?.querySelector('div > code') && /^[\d\s]+$/.test(numbers.textContent)
-  if (isNumbered && others.length === 0) return readBlocks(code)
   const hasLines = isDrawn(table)
   const isFilled = (cell: Element) => hasLines || cell.textContent.trim() !== ''
   const isLayout =
@@ -221,14 +207,24 @@ function textsInColumns(rows: readonly HTMLTableCellElement[][]): string[][] {
   return texts.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ''))
 }
 
-/** Some pages show code as a table, with the number of each line beside it. */
+/** Some pages show code as a table, with the numbers of its lines beside it. */
 function codeLines(rows: readonly HTMLTableCellElement[][]): string[] | null {
-  const isCode = rows.every((cells) => {
-    const numbers = cells.slice(0, -1).map((cell) => cell.textContent.trim())
-    const isNumbered = numbers.every((number) => /^\d*$/.test(number))
-    return isNumbered && cells.at(-1)?.style.whiteSpace === 'pre'
+  const lines = rows.map((cells) => {
+    const isNumbered = cells.slice(0, -1).every(({ textContent }) => /^[\d\s]*$/.test(textContent))
+    return isNumbered ? linesAsTyped(cells.at(-1)) : []
   })
-  return isCode && rows.length > 0 ? rows.map((cells) => cells.at(-1)!.textContent) : null
+  const isCode = lines.length > 0 && lines.every(({ length }) => length > 0)
+  return isCode ? lines.flat() : null
+}
+
+/** Of a cell that keeps the spaces in all of its lines: it is one of them, or has an element for each. */
+function linesAsTyped(cell?: HTMLElement): string[] {
+  if (!cell) return []
+  const elements = [cell, ...cell.querySelectorAll('div')]
+  const lines = elements.filter(({ style }) => style.whiteSpace === 'pre')
+  const texts = lines.map(({ textContent }) => textContent)
+  const isAll = texts.join('').trim() === cell.textContent.trim()
+  return isAll ? texts.map((text) => text.replaceAll('\u00A0', ' ').trimEnd()) : []
 }
 
 /** As this window shows it. Other pages have code there. */

@@ -244,6 +244,11 @@ p.p2 {margin: 0.0px 0.0px 0.0px 0.0px; min-height: 15.0px}
     'Run\n\n```\nSELECT count(*)\n\n  FROM a_b_\n```\n\nDone',
   ],
   [
+    'a mail whose columns are set by tabs',
+    '<div>Ann<span class="Apple-tab-span" style="white-space:pre">\t</span>Bonn</div>',
+    'Ann\tBonn',
+  ],
+  [
     'an editor of the same make, with headings, links and spaces',
     '<h2 data-pm-slice="1 1 []">Plan</h2><p>See <a href="https://a.b/">this</a>:  one</p>',
     '## Plan\n\nSee [this](https://a.b/):  one',
