@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { ListedBlock, Prompt } from '../../src/shared/items.ts'
+import type { ListedBlock, Prompt, Variable } from '../../src/shared/items.ts'
 import { type AppOptions, openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
@@ -524,12 +524,15 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await button(page, 'Send').waitFor()
   await button(page, 'New chat').click()
   // What is sent is the prompt as it is by then, with all that it asks for by then.
-  await backEnd.request('renderer', 'POST', '/variables', { ...variable, name: 'tone' })
+  const tone = { ...variable, name: 'tone' }
+  const { body: added } = await backEnd.request<Variable>('renderer', 'POST', '/variables', tone)
   const changed = { staticText: 'Write {{tone}} about {{topic}} in src/\\*.ts.' }
   await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, changed)
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByText('Fill in what it also asks for.').waitFor()
   await panel.getByLabel('tone').and(page.locator(':focus')).fill('kindly')
+  // By another name of its variable, too: the text keeps the old one.
+  await backEnd.request('renderer', 'PATCH', `/variables/${added.id}`, { name: 'voice' })
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await page.getByText('Ran Article').waitFor()
   // The new chat gets its name from it too.

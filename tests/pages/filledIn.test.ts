@@ -100,6 +100,22 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
   }
   assert.equal(await copiedAfter(byTab), 'Write to Bob in Bern.')
 
+  // An arrow key opens the list of the values used before; Escape leaves what was typed.
+  const byArrow = async () => {
+    await page.getByRole('list', { name: 'Recent values for customer' }).waitFor()
+    await page.keyboard.type('Zoe')
+    await page.keyboard.press('ArrowDown')
+    await page.getByRole('option', { name: 'Bob', selected: false }).waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('listbox').waitFor({ state: 'detached' })
+    assert.equal(await customer.inputValue(), 'Zoe')
+    await page.keyboard.press('Enter')
+    for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'Enter', 'Enter']) {
+      await page.keyboard.press(key)
+    }
+  }
+  assert.equal(await copiedAfter(byArrow), 'Write to Zoe in Oslo (N).')
+
   // "Clear" leaves what was typed, and takes the rest out of its box, which is then to be filled in.
   const clear = page.getByRole('button', { name: 'Clear' })
   async function clearBoth() {

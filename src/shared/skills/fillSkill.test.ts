@@ -37,3 +37,8 @@ test('the lists add up over the texts of one build, without repeats', () => {
   )
   assert.deepEqual(missing, ['tone', 'audience'])
 })
+
+test('an answer goes where the old name of its variable still stands', () => {
+  const { fill } = createSkillFiller(VARIABLES, { values: { client: 'Ann' } })
+  assert.deepEqual(fill('{{Client}}, {{other}}'), { text: 'Ann, {{other}}', unresolved: ['other'] })
+})

@@ -1,6 +1,7 @@
 import { readingKey } from '../text/readingKey.ts'
 import {
   answersByName,
+  askingForOldNames,
   fillTemplate,
   type RuntimeAnswers,
   type RuntimeVariable,
@@ -32,7 +33,7 @@ export function createSkillFiller(
   const missing: string[] = []
 
   function fill(text: string) {
-    const resolved = resolveVariables(text, variables)
+    const resolved = askingForOldNames(resolveVariables(text, variables), Object.keys(values ?? {}))
     const unresolved = [...resolved.unresolved]
     for (const variable of resolved.runtime) {
       const key = readingKey(variable.name)

@@ -2,10 +2,12 @@ import assert from 'node:assert/strict'
 import test from 'node:test'
 import type { Variable } from '../items.ts'
 import {
+  askingForOldNames,
   buildVariableMap,
   extractVariableNames,
   FilledTextTooLongError,
   fillRuntimeValues,
+  fillTemplate,
   isValidVariableName,
   type RuntimeVariable,
   resolveVariables,
@@ -123,6 +125,21 @@ test('an ask-each-time variable is one question and a slot for each use', () => 
     ],
   })
   assert.deepEqual(resolveVariables('{{topic}}', variables, { useDefaults: true }).missing, [])
+})
+
+test('a text is asked for a value by the old name of its variable', () => {
+  const variables = new Map([['what', asked('what')]])
+  const resolved = resolveVariables('{{ Client }}: {{what}}, {{other}}', variables)
+  const { template, runtime, unresolved } = askingForOldNames(resolved, ['client', 'gone'])
+  assert.equal(
+    fillTemplate(template!, (name) => `<${name}>`),
+    '<client>: <what>, {{other}}',
+  )
+  assert.deepEqual(
+    runtime.map(({ name }) => name),
+    ['what', 'client'],
+  )
+  assert.deepEqual(unresolved, ['other'])
 })
 
 test('a question carries its list only while the list is on', () => {

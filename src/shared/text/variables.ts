@@ -113,6 +113,42 @@ export function resolveVariables(
   return { ...filled, unresolved, runtime, ...(runtime.length > 0 && { template }) }
 }
 
+/**
+ * A variable may get another name while somebody fills in its value. The text is still to ask for these
+ * names where they stand in it.
+ */
+export function askingForOldNames<Resolved extends Omit<ResolvedText, 'missing'>>(
+  resolved: Resolved,
+  names: readonly string[],
+): Resolved {
+  const asked = new Map(names.map((name) => [readingKey(name), name]))
+  const oldName = (name: string) => asked.get(readingKey(name))
+  const old = resolved.unresolved.flatMap((name) => oldName(name) ?? [])
+  if (old.length === 0) return resolved
+  const withSlots = ({ text, template = [text] }: MarkdownText) =>
+    template.flatMap((part) => (typeof part === 'string' ? slotsIn(part, oldName) : part))
+  const { preview } = resolved
+  return {
+    ...resolved,
+    unresolved: resolved.unresolved.filter((name) => oldName(name) === undefined),
+    runtime: [
+      ...resolved.runtime,
+      ...old.map((name) => ({ name, hasDefault: false, default: null })),
+    ],
+    template: withSlots(resolved),
+    ...(preview && { preview: { ...preview, template: withSlots(preview) } }),
+  }
+}
+
+function slotsIn(text: string, slotOf: (name: string) => string | undefined): RuntimeTemplate {
+  // Every second piece is what stood between the braces.
+  return text.split(VARIABLE_TOKEN_RE).map((piece, index) => {
+    if (index % 2 === 0) return piece
+    const runtime = slotOf(variableTokenName(piece))
+    return runtime === undefined ? `{{${piece}}}` : { runtime }
+  })
+}
+
 export function runtimePlaceholder(name: string): string {
   return `[${name}]`
 }

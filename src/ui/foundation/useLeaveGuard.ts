@@ -42,6 +42,8 @@ interface FormDetails {
   text?: DroppedText | null
   /** Where no such text names it: see `UnsavedForm`. */
   key?: string
+  /** For a form that stays while something else is shown: see `UnsavedForm`. */
+  show?: UnsavedForm['show']
   /** For a small form within another: see `UnsavedForm`. */
   finish?: UnsavedForm['finish']
 }
@@ -50,12 +52,19 @@ interface FormDetails {
 export function useLeaveGuard(
   hasEdits: boolean,
   question: LeaveQuestion,
-  { open = true, close = () => {}, text = null, key = text?.key, finish = null }: FormDetails = {},
+  {
+    open = true,
+    close = () => {},
+    text = null,
+    key = text?.key,
+    show,
+    finish = null,
+  }: FormDetails = {},
 ): LeaveGuard {
   const screen = useThisScreen()
   const [form] = useState<UnsavedForm>(() => ({ screen, question, close, text, focus() {} }))
   useLayoutEffect(() => {
-    Object.assign(form, { screen, question, key, close, text, finish })
+    Object.assign(form, { screen, question, key, close, text, show, finish })
   })
   useLayoutEffect(() => openForm(form), [form])
   useLayoutEffect(() => {

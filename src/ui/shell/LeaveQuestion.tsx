@@ -26,6 +26,7 @@ export function LeaveQuestion() {
 
   function keep() {
     kept.current = asked
+    asked?.show?.()
     keepUnsavedForms()
     // It may be in a screen that has stayed mounted.
     if (asked?.screen) handleNavigate(asked.screen)

@@ -19,6 +19,8 @@ export interface UnsavedForm {
   key?: string | undefined
   /** Takes the form away, where that which the person leaves it for doesn't. */
   close(): void
+  /** Brings it into sight, where its screen shows something else in its place. */
+  show?: (() => void) | undefined
   /** Leads back to where the person was writing. */
   focus(): void
   /** Saves it by itself, together with a form around it, and tells whether that worked; null while it can't be. */

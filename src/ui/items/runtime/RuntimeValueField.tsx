@@ -1,15 +1,14 @@
 import { type KeyboardEvent, type Ref, useId } from 'react'
 import { choiceOptions } from '../../../shared/text/choices.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
-import { pasteValue } from '../../editors/pasting/pasteValue.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { isForOthers } from '../../foundation/controls/shortcutPress.ts'
-import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { ChoiceCombobox } from './ChoiceCombobox.tsx'
 import { ChoiceSelect } from './ChoiceSelect.tsx'
 import { pickListValues } from './runtimeFields.ts'
 import { useOfferedValue } from './useOfferedValue.ts'
+import { ValueBox } from './ValueBox.tsx'
 
 interface RuntimeValueFieldProps {
   variable: RuntimeVariable
@@ -41,6 +40,10 @@ export function RuntimeValueField({
   const offered = pickListValues(remembered, value, choices)
   const { offer, boxProps } = useOfferedValue(value, () => onChange(''))
 
+  function choose(chosen: string) {
+    onChange(chosen)
+    offer()
+  }
   function answerEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || isForOthers(event)) return
     event.preventDefault()
@@ -51,23 +54,27 @@ export function RuntimeValueField({
     const shared = { id, value, onChange }
     if (!choices) {
       return (
-        <Textarea
+        <ValueBox
           ref={boxRef as Ref<HTMLTextAreaElement>}
           {...shared}
-          rows={1}
-          enterKeyHint="next"
-          onChange={(event) => onChange(event.target.value)}
-          onPaste={pasteValue}
-          onKeyDown={answerEnter}
-          className="field-sizing-content max-h-[40dvh] min-h-9 resize-none"
+          offered={offered}
+          onChoose={choose}
+          onEnter={onMoveOn}
         />
       )
     }
     const options = choiceOptions(choices, choiceLabels)
-    return choicesOnly ? (
-      <ChoiceSelect {...shared} boxRef={boxRef} options={options} onKeyDown={answerEnter} />
-    ) : (
-      <ChoiceCombobox {...shared} boxRef={boxRef} options={options} onEnter={onMoveOn} />
+    if (choicesOnly) {
+      return <ChoiceSelect {...shared} boxRef={boxRef} options={options} onKeyDown={answerEnter} />
+    }
+    const others = offered.map((it) => ({ value: it, label: '' }))
+    return (
+      <ChoiceCombobox
+        {...shared}
+        boxRef={boxRef}
+        options={[...options, ...others]}
+        onEnter={onMoveOn}
+      />
     )
   }
 
@@ -96,10 +103,7 @@ export function RuntimeValueField({
                 dir="auto"
                 type="button"
                 title={it}
-                onClick={() => {
-                  onChange(it)
-                  offer()
-                }}
+                onClick={() => choose(it)}
                 className="block max-w-full truncate rounded-chip bg-press px-1.75 py-0.5 text-caption text-text-2 hover:text-text"
               >
                 {it}

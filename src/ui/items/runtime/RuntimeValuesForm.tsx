@@ -62,6 +62,8 @@ interface RuntimeValuesFormProps {
   owner: ValuesOwner
   /** False while its dialog fades out. */
   open?: boolean
+  /** It is to be shown again, where something else is. */
+  onWanted?: () => void
   /** Uses the text. Where that fails, the form stays open. */
   onCopy?: (result: RuntimeFormResult) => Promise<void>
   /** Null: without having used it. */
@@ -77,6 +79,7 @@ export function RuntimeValuesForm({
   keepsAsWritten = false,
   owner: { how, ...owner },
   open,
+  onWanted,
   onCopy,
   onClose,
 }: RuntimeValuesFormProps) {
@@ -112,6 +115,7 @@ export function RuntimeValuesForm({
     open,
     close: () => onClose(null),
     text: typed,
+    show: onWanted,
   })
   const column = useRef<HTMLDivElement>(null)
   const boxes = useRef<(HTMLElement | null)[]>([])

@@ -99,6 +99,11 @@ export function hasAnswers(fields: RuntimeFields): boolean {
   return [...fields.values()].some(({ touched }) => touched)
 }
 
+/** Those for which the person has written something. */
+export function typedNames(fields: RuntimeFields): string[] {
+  return [...fields].flatMap(([name, { touched, value }]) => (touched && value !== '' ? name : []))
+}
+
 /** Whether the box still holds the value used last. */
 export function isFromLastTime(
   fields: RuntimeFields,

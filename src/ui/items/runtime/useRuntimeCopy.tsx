@@ -1,5 +1,9 @@
 import { useState } from 'react'
-import type { ResolvedText, RuntimeTemplate } from '../../../shared/text/variables.ts'
+import {
+  askingForOldNames,
+  type ResolvedText,
+  type RuntimeTemplate,
+} from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
 import { useCopied } from '../../foundation/useCopied.ts'
@@ -8,6 +12,7 @@ import { useRequest } from '../../foundation/useRequest.ts'
 import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
 import { RuntimeValuesDialog } from './RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from './RuntimeValuesForm.tsx'
+import { typedNames } from './runtimeFields.ts'
 import type { TypedValues, ValuesOwner } from './valuesOwner.ts'
 
 /** Gives the text as it is now; null leaves nothing to copy. */
@@ -43,10 +48,13 @@ export function useRuntimeCopy(
     })
   }
   // Whoever had chosen some blocks gets the same ones, also once the prompt was closed.
-  useOpener<TypedValues<{ read: ReadText }>>(
-    owner.key,
-    ({ read = readAll }) => void copy(read).then(keepOffering),
-  )
+  useOpener<TypedValues<{ read: ReadText }>>(owner.key, ({ read = readAll, fields }) => {
+    const readAgain = async () => {
+      const resolved = await read()
+      return resolved && askingForOldNames(resolved, typedNames(fields))
+    }
+    void copy(readAgain).then(keepOffering)
+  })
 
   /** False when the person doesn't fill it in. */
   async function copyResolved(resolved: ResolvedText, read: ReadText) {

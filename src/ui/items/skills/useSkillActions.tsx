@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { skillZipFileName } from '../../../shared/skills/zip.ts'
-import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import { askingForOldNames, type RuntimeVariable } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { downloadFile } from '../../foundation/downloadFile.ts'
 import { dropText, keepOffering, useOpener } from '../../foundation/state/droppedText.ts'
@@ -10,6 +10,7 @@ import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { RuntimeValuesDialog } from '../runtime/RuntimeValuesDialog.tsx'
 import type { RuntimeFormResult } from '../runtime/RuntimeValuesForm.tsx'
+import { typedNames } from '../runtime/runtimeFields.ts'
 import {
   type TypedValues,
   type ValuesOwner,
@@ -82,13 +83,18 @@ export function useSkillActions(shownId = ''): SkillActions {
     remember: apiClient.rememberedValues.remember,
   }
 
-  async function run(mode: SkillActionMode, id: string) {
+  /** `typedBefore`: the names of what was filled in already, and comes back. */
+  async function run(mode: SkillActionMode, id: string, typedBefore: readonly string[] = []) {
     if (runningId.current !== null) return
     runningId.current = id
     typed.current = null
     setBusy(true)
     try {
-      const outcome = await runSkillAction(mode, id, steps)
+      const resolve: typeof steps.resolve = async (...args) => {
+        const resolved = await steps.resolve(...args)
+        return resolved && askingForOldNames(resolved, typedBefore)
+      }
+      const outcome = await runSkillAction(mode, id, { ...steps, resolve })
       // Who says no to its notes may want to fill in what was left empty.
       if (outcome !== 'done') typed.current && dropText(typed.current)
       else if (mode === 'copy') showCopied()
@@ -100,7 +106,7 @@ export function useSkillActions(shownId = ''): SkillActions {
 
   useOpener<TypedValues<{ mode: SkillActionMode }>>(
     valuesKey('prompt', shownId),
-    ({ mode = 'copy' }) => run(mode, shownId).then(keepOffering),
+    ({ mode = 'copy', fields }) => run(mode, shownId, typedNames(fields)).then(keepOffering),
   )
 
   return {

@@ -19,6 +19,7 @@ import { MissingBlockWarning } from '../../../items/prompts/MissingBlockWarning.
 import { PromptSetStepsList } from '../../../items/prompts/PromptSetStepsList.tsx'
 import { useBlockChoice } from '../../../items/prompts/useBlockChoice.ts'
 import { usePromptBlocks } from '../../../items/prompts/usePromptBlocks.ts'
+import { typedNames } from '../../../items/runtime/runtimeFields.ts'
 import { type TypedValues, valuesKey } from '../../../items/runtime/valuesOwner.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import { previewMarkdown } from '../../../items/text/previewMarkdown.ts'
@@ -58,10 +59,13 @@ export function EntryPreview({
   const run = useEntryRun(entry, action)
   const hasVariables = useFeature('variables')
   const { pending, refused } = run
-  useOpener<TypedValues<RunRequest>>(valuesKey(entry.kind, entry.id), ({ isRun = false, read }) => {
-    onWanted()
-    void run.start(isRun, read)
-  })
+  useOpener<TypedValues<RunRequest>>(
+    valuesKey(entry.kind, entry.id),
+    ({ isRun = false, read, fields }) => {
+      onWanted()
+      void run.start(isRun, read, typedNames(fields))
+    },
+  )
   const { round } = useLastShown(pending?.how ?? null)
   const preview = useRef<HTMLDivElement>(null)
   const isAsking = pending !== null
@@ -80,7 +84,9 @@ export function EntryPreview({
 
   function content() {
     if (pending) {
-      return <ValuesPanel key={round} entry={entry} run={run} pending={pending} />
+      return (
+        <ValuesPanel key={round} entry={entry} run={run} pending={pending} onWanted={onWanted} />
+      )
     }
     if (!finished) return !problem && <p className="text-text-3">Resolving…</p>
     return (

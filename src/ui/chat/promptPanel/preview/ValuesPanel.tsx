@@ -7,10 +7,11 @@ interface ValuesPanelProps {
   entry: ArtifactEntry
   run: ReturnType<typeof useEntryRun>
   pending: NonNullable<ReturnType<typeof useEntryRun>['pending']>
+  onWanted: () => void
 }
 
 /** Asks for the values of what is about to be copied or run. */
-export function ValuesPanel({ entry, run, pending }: ValuesPanelProps) {
+export function ValuesPanel({ entry, run, pending, onWanted }: ValuesPanelProps) {
   const { isSkill, runtime, template, charLimit, how } = pending
   const submitLabel = run.awaited?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
@@ -32,6 +33,7 @@ export function ValuesPanel({ entry, run, pending }: ValuesPanelProps) {
         submitLabel={submitLabel}
         keepsAsWritten={isSkill}
         owner={{ ...valuesOwner(entry.kind, entry), how }}
+        onWanted={onWanted}
         onCopy={run.finish}
         onClose={run.close}
       />

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { AppError } from '../../../../shared/errors.ts'
 import { writtenText } from '../../../../shared/markdown/writtenText.ts'
-import type { ResolvedText } from '../../../../shared/text/variables.ts'
+import { askingForOldNames, type ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
 import { keepOffering } from '../../../foundation/state/droppedText.ts'
@@ -67,13 +67,18 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     setPending({ ...finished, ...preview, how, isSkill: skill !== undefined, charLimit })
   }
 
-  async function start(isRun: boolean, read = () => readFinished(entry)) {
+  /** `typed`: the names of what was filled in already, and comes back. */
+  async function start(
+    isRun: boolean,
+    read = () => readFinished(entry),
+    typed: readonly string[] = [],
+  ) {
     if (busy) return keepOffering()
     const { kind, id } = entry
     setRefused([])
     let asks = false
     await run(async () => {
-      const finished = await read()
+      const finished = askingForOldNames(await read(), typed)
       const plan = planCopy(finished)
       asks = plan.kind === 'ask'
       if (plan.kind === 'refused') setRefused(plan.problems)
@@ -88,11 +93,23 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     const { isSkill, how } = pending
     // The person may have changed it on another screen, with the form left open here. And
     // whether a Skill is in order may hang on what was filled in.
-    const latest = await (isSkill ? readFinished(entry, values) : how.read())
+    const typed = entries.filter(({ value }) => value !== '').map(({ name }) => name)
+    const latest = askingForOldNames(
+      await (isSkill ? readFinished(entry, values) : how.read()),
+      typed,
+    )
     const asked = new Set(pending.runtime.map(({ name }) => name))
-    if (latest.runtime.some(({ name }) => !asked.has(name))) {
+    const asks = new Set(latest.runtime.map(({ name }) => name))
+    const unused = typed.filter((name) => !asks.has(name))
+    const isMore = !asks.isSubsetOf(asked)
+    if (isMore || unused.length > 0) {
       askFor(latest, how)
-      throw new AppError(409, 'This has changed meanwhile. Fill in what it also asks for.')
+      const news = [
+        'This has changed meanwhile.',
+        ...(unused.length > 0 ? [`It no longer asks for ${unused.join(', ')}.`] : []),
+        ...(isMore ? ['Fill in what it also asks for.'] : []),
+      ]
+      throw new AppError(409, news.join(' '))
     }
     const plan: CopyPlan = isSkill
       ? planCopy(latest, true)
