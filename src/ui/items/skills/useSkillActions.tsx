@@ -95,9 +95,12 @@ export function useSkillActions(shownId = ''): SkillActions {
         return resolved && askingForOldNames(resolved, typedBefore)
       }
       const outcome = await runSkillAction(mode, id, { ...steps, resolve })
-      // Who says no to its notes may want to fill in what was left empty.
-      if (outcome !== 'done') typed.current && dropText(typed.current)
-      else if (mode === 'copy') showCopied()
+      if (outcome === 'done') {
+        if (mode === 'copy') showCopied()
+      } else if (typed.current) {
+        // Who says no to its notes may want to fill in what was left empty.
+        dropText(typed.current)
+      }
     } finally {
       runningId.current = null
       setBusy(false)
