@@ -512,7 +512,10 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByLabel('Search', { exact: true }).fill('')
   await panel.getByRole('option', { name: 'Letter' }).click()
   await panel.getByText('Unresolved variable: reader.').waitFor()
-  await panel.getByRole('option', { name: 'Article' }).click()
+  // Whoever keeps the window open for what they have typed is led to it.
+  await page.evaluate(() => window.dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  await button(page, 'Keep Editing').click()
+  await panel.getByLabel('topic').and(page.locator(':focus')).waitFor()
   // Why it can't be sent now is told where the values stand.
   server.play({ says: ['Busy'], ends: 'never' })
   await messageBox(page).fill('First')

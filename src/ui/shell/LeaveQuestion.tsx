@@ -1,4 +1,5 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react'
+import { flushSync } from 'react-dom'
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
 import {
   askedForm,
@@ -19,14 +20,20 @@ export function LeaveQuestion() {
 
   // Once the dialog has let go of the focus.
   useEffect(() => {
-    if (asked) return
-    kept.current?.focus()
+    const form = kept.current
+    if (asked || !form) return
     kept.current = null
+    const { show } = form
+    if (!show) return form.focus()
+    // Nothing that is out of sight can have the focus, and no effect may draw at once.
+    queueMicrotask(() => {
+      flushSync(show)
+      form.focus()
+    })
   }, [asked])
 
   function keep() {
     kept.current = asked
-    asked?.show?.()
     keepUnsavedForms()
     // It may be in a screen that has stayed mounted.
     if (asked?.screen) handleNavigate(asked.screen)
