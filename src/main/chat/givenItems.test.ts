@@ -5,7 +5,6 @@ import { test } from 'node:test'
 import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
-import type { ToolResult } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
 import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
@@ -160,22 +159,17 @@ for (const [what, prepare] of Object.entries(CASES)) {
     }
 
     // An AI app that is started again has read nothing yet: not what another one has written since …
-    const isText = what !== 'the name of a folder'
-    const assertRefused = ({ isError, text }: ToolResult, words: RegExp) => {
-      assert.equal(isError, isText || undefined)
-      if (isText) assert.match(text, words)
-    }
-    assertRefused(await openTools()(write, change), /changed this meanwhile(.|\n)*Short 2/)
+    const late = await openTools()(write, change)
+    assert.match(late.text, /changed this meanwhile(.|\n)*Short 2/)
     // … nor what a person has, whoever has sorted it after that.
     person()
     const { id } = change as { id: string }
     const itemType = getPrompt(id) ? 'prompt' : getBlock(id) && 'block'
     if (itemType) await openTools()('add_tags', { itemType, id, tags: ['new'] })
     const again = openTools()
-    assertRefused(
-      await again(write, change),
-      /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again/,
-    )
+    const { text } = await again(write, change)
+    assert.match(text, /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again/)
+    if (itemType === 'prompt') await again('get_prompt', { id })
     await again(read, input)
     assert.equal((await again(write, change)).isError, undefined)
   })
@@ -216,6 +210,29 @@ test('an AI app that is started again may fill what is empty, and replaces no te
   assert.deepEqual(getPrompt(trip)?.tags, ['mine', 'theirs'])
   const texts = getPromptFilesWithText(trip)?.map(({ text }) => text)
   assert.deepEqual(texts, ['Short', 'By hand'])
+  // To empty something is to take it away, too.
+  for (const none of [{ tags: [] }, { files: [] }, { staticText: '' }]) {
+    assert.match((await openTools()('update_prompt', { id: trip, ...none })).text, /Read it again/)
+  }
+})
+
+test('a tag that a person has added since is removed for them', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  const { id } = createBlock({ type: 'Role', name: 'A', content: '', tags: ['a'] })
+  await use('get_block', { id })
+  updateBlock(id, { tags: ['a', 'mine'] })
+  await use('remove_tags', { itemType: 'block', id, tags: ['mine'] })
+  assert.deepEqual(getBlock(id)?.tags, ['a'])
+})
+
+test('a prompt that has only asked for its values isn’t read yet', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  createVariable({ name: 'who', value: '', runtime: true })
+  const { id } = createPrompt({ ...written, staticText: 'By hand, for {{who}}' })
+  assert.match((await use('resolve_prompt', { id })).text, /needsInput/)
+  assert.match((await use('update_prompt', { id, staticText: 'Short' })).text, /Read it again/)
 })
 
 test('an AI app’s own saves of a Skill don’t stop its next ones, in whichever form', async (t) => {
@@ -272,7 +289,10 @@ test('what a person wrote in a new Skill, or a block that came in code, isn’t 
   // The prompt itself doesn't tell the words of its blocks.
   await use('get_prompt', { id: prompt.id })
   const { text } = await use('update_prompt_from_code', { ...built, id: prompt.id, code: changed })
-  assert.match(text, /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again with get_block/)
+  assert.match(
+    text,
+    /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again, and its blocks with get_block/,
+  )
 })
 
 test('a prompt that was made a text of its blocks, or blocks of its text, can be changed once it is read', async (t) => {

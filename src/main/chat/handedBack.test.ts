@@ -310,8 +310,9 @@ for (const [what, name, input, changed] of [
     const item = () => getPrompt(given.id) ?? getBlock(given.id)!
     const { updatedAt: _, ...before } = item()
     const chat = new GivenItems()
-    // A person's text is read before another one takes its place.
-    if ('skillMd' in given) await use('get_skill', { id: given.id }, chat)
+    // What is there is read before something else takes its place.
+    const read = 'skillMd' in given ? 'get_skill' : getPrompt(given.id) ? 'get_prompt' : 'get_block'
+    await use(read, { id: given.id }, chat)
     const { isError, text } = await use(name, given, chat)
     assert.equal(isError, undefined, text)
     assert.partialDeepStrictEqual(item(), { ...before, ...changed })

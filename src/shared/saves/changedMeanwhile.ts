@@ -3,15 +3,13 @@ import { cutText } from '../cutText.ts'
 /** More of it is there for whoever reads the item again. */
 const MAX_SHOWN = 10_000
 
-/** What get_prompt doesn't tell of a prompt. */
-const READ_BY: Readonly<Record<string, string>> = { blocks: 'get_block', files: 'get_skill' }
-
 /** What a model is told of a change that others have overtaken: `overtaken` as `settleSave` gives it. */
 export function changedMeanwhile(overtaken: Readonly<Record<string, unknown>>): string {
   const now = Object.entries(overtaken).map(([field, value]) => `${field}: ${inWords(value)}`)
-  const [tool] = Object.keys(overtaken).flatMap((field) => READ_BY[field.split('.', 1)[0]!] ?? [])
-  const again = tool ? `Read it again with ${tool}` : 'Read it again'
-  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\n${again}, and send your change to that.`
+  // A prompt tells neither the files of a Skill nor the words of its blocks.
+  const has = (part: string) => Object.keys(overtaken).some((path) => path.split('.')[0] === part)
+  const again = `Read it again${has('files') ? ' with get_skill' : ''}${has('blocks') ? ', and its blocks with get_block' : ''}`
+  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\n${again}. Then send your change to that.`
 }
 
 function inWords(value: unknown): string {

@@ -77,6 +77,7 @@ export const WORK: Readonly<Record<string, Work>> = {
       createPrompt({
         ...LABELS,
         name,
+        description: 'Plans',
         saveMode: 'static',
         staticText: name,
         kind: 'skill',
@@ -160,7 +161,8 @@ type Skill = Prompt & { files: { path: string; text: string }[] }
 type BuiltPrompt = Prompt & { blocks: Record<string, Block> }
 
 function changeBlock(prompt: BuiltPrompt, content: string, random: Random): PromptFromCodeInput {
-  const block = random.pick(Object.values(prompt.blocks))
+  // The same one also where others have come into the prompt since.
+  const block = random.pick(Object.values(prompt.blocks).slice(0, 2))
   return wholeOf({ ...prompt, blocks: { ...prompt.blocks, [block.id]: { ...block, content } } })
 }
 

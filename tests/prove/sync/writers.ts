@@ -6,10 +6,11 @@ import { shorten } from './shorten.ts'
 import type { Saved, Writer } from './writerTasks.ts'
 
 /**
- * A person, a chat and an AI app change the same twenty items, each by what it read of them some
- * time ago; on two computers that hear of each other only now and then. Whatever they have saved is
- * there in the end, unless somebody who had read it put something else in its place. Between the
- * computers the newer change counts, and the other one is in the history, or in a notice.
+ * A person and two AI apps change the same twenty items, each by what it read of them some time
+ * ago; on two computers that hear of each other only now and then. The AI apps are often started
+ * again. Whatever they have saved is there in the end, unless somebody who had read it put something
+ * else in its place. Between the computers the newer change counts, and the other one is in the
+ * history, or in a notice. An AI app that is refused reads what it is told to, and isn't refused twice.
  */
 export async function proveWriters(stories: number, firstSeed = 1, computers: 1 | 2 = 1) {
   const pcs = Array.from({ length: computers }, (): Pc => new Computer(TASKS))
@@ -36,7 +37,7 @@ async function proveStory(pcs: readonly Pc[], seed: number) {
     { length: STEPS },
     (_, index): Step => ({
       pc: random.pick([...pcs.keys()]),
-      does: random.chance(0.03) ? 'share' : random.pick(['person', 'chat', 'AI app']),
+      does: random.chance(0.03) ? 'share' : random.pick(['person', 'AI app', 'other AI app']),
       seed: 1000 * seed + index + ITEMS,
     }),
   )
@@ -70,13 +71,15 @@ class Story {
       await pc.run(this.#now, 'begin', 'ana', [], index)
     const items = await this.#pcs[0]!.run(this.#now, 'makeItems', ITEMS)
     await this.#share(0)
+    // What one computer deletes for good goes on the others, too, with what was written there meanwhile.
+    const isAlone = this.#pcs.length === 1
     for (const { pc, does, seed } of steps) {
       this.#now += 1000
       if (does === 'share') {
         await this.#share(pc)
         continue
       }
-      const saved = await this.#pcs[pc]!.run(this.#now, 'takeTurn', does, items, seed)
+      const saved = await this.#pcs[pc]!.run(this.#now, 'takeTurn', does, items, seed, isAlone)
       if (!saved) continue
       this.#saves.push({ ...saved, pc })
       this.log.push(`${pc}, ${saved.what}`)
@@ -88,7 +91,6 @@ class Story {
     const here: { present: Set<string>; history: Set<string> }[] = []
     for (const pc of this.#pcs) here.push(await pc.run(this.#now, 'wordsHere', items))
     const replaced = new Set(this.#saves.flatMap((saved) => [...saved.replaced]))
-    const isAlone = this.#pcs.length === 1
     for (const { what, brought, pc } of this.#saves) {
       const { present, history } = here[pc]!
       const found = isAlone ? present : present.union(history)

@@ -3,6 +3,7 @@ import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
 import { MAX_READ_AT_ONCE } from '../../libraries.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
+import { sameValue } from '../../saves/sameValue.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { referencesIn } from '../../text/blocksCode.ts'
@@ -146,13 +147,14 @@ export class ToolCall {
   }
 
   async #change(path: string, init: { method: string; body?: string }): Promise<unknown> {
-    if (init.method === 'DELETE' && GONE_FOR_GOOD.test(path)) await this.#assertAsTold(path)
+    if (init.method === 'DELETE' && GONE_FOR_GOOD.test(path)) await this.#assertRead(path)
     const body = argumentsOf(parseJson(init.body ?? ''))
-    const id = changedItem(path, init.method)
-    const began = this.#began(id ?? '', body)
+    const changed = changedItem(path, init.method)
+    const id = changed && idIn(changed)
+    const began = changed ? await this.#began(changed, body) : {}
     const named = referencesIn(body.code).map((block) => ({ blockId: block.id }))
     const before = await this.#wordsLeftOut(body, { id, blockRefs: named })
-    const sent = id === null ? init.body : JSON.stringify({ ...body, began })
+    const sent = changed ? JSON.stringify({ ...body, began }) : init.body
     const answer = await this.#send(path, { ...init, body: sent })
 
     // The model knows how its change was stored, but not what others have changed beside it.
@@ -205,55 +207,69 @@ export class ToolCall {
     }
     const result = await runLibraryTool({ ...tool, run }, this.#input, this.request, bytes)
     const answer = parseJson(result.text)
-    const { text, skillMd } = argumentsOf(answer)
     if (result.isError) return result
-    if (isReading && (text ?? skillMd) !== undefined) {
-      // The text of a prompt has the words of its blocks.
-      const [prompt] = this.#read.values()
-      for (const block of await this.#blocksOf(prompt?.blockRefs)) this.#given.note(block)
-    }
-    // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
-    if (isReading) for (const item of this.#read.values()) this.#given.note(item)
+    if (isReading) await this.#noteOtherForm(answer)
     for (const item of itemsIn(answer)) this.#given.note(item)
     this.#given.note(presentVersion(answer))
     const note = isReading ? noteOnOthers(tool, this.#input, this) : noteOnUnfilled(answer)
     return note ? { ...result, note: [result.note ?? [], note].flat().join('\n') } : result
   }
 
-  /** To delete is to put nothing in the place of a text, which is read before, too. */
-  async #assertAsTold(path: string) {
-    const id = idIn(path) ?? ''
-    const told = { content: '', value: '', ...this.known(id) }
-    const began = this.#hasCard ? (this.#read.get(id) ?? {}) : told
-    const now = argumentsOf(await this.#send(path))
-    const { overtaken } = settleSave({ content: null, value: null, began }, now)
-    if (Object.keys(overtaken).length > 0) {
-      throw new LibraryToolError(409, changedMeanwhile(overtaken))
+  /** Who reads a prompt in another form, such as its SKILL.md, has read its content, and the words of its blocks. */
+  async #noteOtherForm(answer: unknown) {
+    const { text, skillMd, needsInput } = argumentsOf(answer)
+    if (needsInput !== undefined) return
+    for (const { name, description, tags: _, ...content } of this.#read.values()) {
+      const isText = (text ?? skillMd) !== undefined
+      const blocks = isText ? await this.#blocksOf(content.blockRefs) : []
+      const labels = skillMd === undefined ? {} : { name, description }
+      for (const item of [{ ...content, ...labels }, ...blocks]) this.#given.note(item)
     }
   }
 
-  /** What the model was told of an item, or its card has shown. */
-  #began(id: string, sent: Fields): Fields {
-    const others = this.#hasCard ? this.#read.get(id) : unread(sent)
-    const blocks = referencesIn(sent.code).map((block) => [block.id, this.#began(block.id, block)])
+  /** For what nobody could bring back: whatever is written there has been read. */
+  async #assertRead(path: string) {
+    const id = idIn(path) ?? ''
+    const read = this.#hasCard ? this.#read.get(id) : this.known(id)
+    const unread = Object.entries(argumentsOf(await this.#send(path))).filter(
+      ([field, now]) => WRITTEN.has(field) && !isEmpty(now) && !sameValue(now, read?.[field]),
+    )
+    if (unread.length > 0) {
+      throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(unread)))
+    }
+  }
+
+  /** What a change goes out with: what the model was told of the item, or its card has shown. */
+  async #began(path: string, sent: Fields): Promise<Fields> {
+    const id = idIn(path) ?? ''
+    const told: Fields = { ...(this.#hasCard && this.#read.get(id)), ...this.known(id) }
+    const untold = this.#hasCard ? [] : writtenIn(sent).filter((field) => !(field in told))
+    const now = untold.length > 0 ? argumentsOf(await this.#quietly(path)) : {}
+    const blocks = referencesIn(sent.code).map(async (block) => [
+      block.id,
+      await this.#began(itemPath('block', block.id), block),
+    ])
     return {
-      ...others,
-      ...this.known(id),
+      ...Object.fromEntries(untold.map((field) => [field, unread(field, sent[field], now[field])])),
+      ...told,
       // The same chat may have moved it since.
       libraryId: this.#given.item(id)?.libraryId,
-      ...(blocks.length > 0 && { blocks: Object.fromEntries(blocks) }),
+      ...(blocks.length > 0 && { blocks: Object.fromEntries(await Promise.all(blocks)) }),
+      // A tool that reads the item for its change says itself what it began from.
+      ...argumentsOf(sent.began),
     }
   }
 }
 
-/** Nobody could bring back what was written there meanwhile. */
+/** Comments and variables have no history, and can't be restored. */
 const GONE_FOR_GOOD = /^\/(?:notes|variables)\//
 
 const MOVE = /^\/(?:blocks|prompts)\/([^/]+)\/move$/
 
-/** The id of the item that a request changes field by field; null for any other request. */
+/** Where the item is read that a request changes field by field; null for any other request. */
 function changedItem(path: string, method: string): string | null {
-  return method === 'PATCH' || method === 'PUT' ? idIn(path.replace(/\/from-code$/, '')) : null
+  if (method !== 'PATCH' && method !== 'PUT') return null
+  return path.replace(/^\/skills\//, '/prompts/').replace(/\/from-code$/, '')
 }
 
 function idIn(path: string): string | null {
@@ -261,30 +277,32 @@ function idIn(path: string): string | null {
   return id === undefined ? null : decodeURIComponent(id)
 }
 
+/** What people write in an item: nobody replaces it unread. */
+const WRITTEN = new Set([
+  ...['name', 'description', 'type', 'category', 'tags', 'author'],
+  ...['content', 'value', 'choices', 'choiceLabels'],
+  ...['staticText', 'blockRefs', 'promptIds', 'promptSteps', 'skill', 'files'],
+])
+
+/** What is written by way of another field. */
+const ALSO_WRITTEN: Readonly<Record<string, readonly string[]>> = {
+  // A text takes the place of blocks, and they of a text.
+  saveMode: ['staticText', 'blockRefs'],
+  skillMd: ['name', 'description', 'skill', 'staticText'],
+}
+
+function writtenIn(sent: Fields): string[] {
+  const fields = Object.keys(sent).flatMap((field) => ALSO_WRITTEN[field] ?? field)
+  return fields.filter((field) => WRITTEN.has(field))
+}
+
 /**
- * What a change began from where its writer was told nothing: an empty text, which is theirs to fill, and lists that
- * they add to. All else is to be read first. What is sent empty replaces nothing, but for files, which it would delete.
+ * What stands for a field that its writer hasn't read: tags and files are added to those that are there, an
+ * empty field is theirs to fill, and `false` is unlike anything that has to be read first.
  */
-function unread({ code, skillMd, ...sent }: Fields): Fields {
-  const nothing = {
-    content: '',
-    value: '',
-    staticText: '',
-    tags: [],
-    choices: false,
-    blockRefs: false,
-    promptIds: false,
-    promptSteps: false,
-  }
-  const began = Object.entries(nothing)
-    .filter(([field]) => sent[field] !== undefined)
-    .map(([field, none]) => [field, isEmpty(sent[field]) ? sent[field] : none])
-  return {
-    ...Object.fromEntries(began),
-    files: isEmpty(sent.files) ? false : [],
-    ...(code !== undefined && { blockRefs: false }),
-    ...(skillMd !== undefined && { description: '', staticText: '' }),
-  }
+function unread(field: string, sent: unknown, now: unknown): unknown {
+  if (field === 'tags' || field === 'files') return isEmpty(sent) ? false : []
+  return isEmpty(now) ? (now ?? null) : false
 }
 
 /** An item, a list of items, or one page of what was found. */

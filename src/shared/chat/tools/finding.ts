@@ -155,6 +155,7 @@ async function changeTags(
 ) {
   const path = itemPath(itemType, id)
   const item = (await request(path)) as { tags?: string[] }
-  const tags = change(item.tags ?? [], given.reduce<readonly string[]>(withTag, []))
-  return answerOf(request(path, sending('PATCH', { tags })))
+  const has = item.tags ?? []
+  const tags = change(has, given.reduce<readonly string[]>(withTag, []))
+  return answerOf(request(path, sending('PATCH', { tags, began: { tags: has } })))
 }

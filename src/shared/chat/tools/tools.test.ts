@@ -51,12 +51,12 @@ for (const [name, input, expected] of [
   [
     'add_tags',
     { itemType: 'block', id: 'b', tags: [' URGENT ', 'New', 'New'] },
-    ['GET /blocks/b', 'PATCH /blocks/b {"tags":["urgent","New"]}'],
+    ['GET /blocks/b', 'PATCH /blocks/b {"tags":["urgent","New"],"began":{"tags":["urgent"]}}'],
   ],
   [
     'remove_tags',
     { itemType: 'prompt', id: 'p', tags: ['URGENT'] },
-    ['GET /prompts/p', 'PATCH /prompts/p {"tags":[]}'],
+    ['GET /prompts/p', 'PATCH /prompts/p {"tags":[],"began":{"tags":["urgent"]}}'],
   ],
   ['update_prompt', { id: 'p', name: 'N' }, ['GET /prompts/p', 'PATCH /prompts/p {"name":"N"}']],
   ['create_prompt_set', { name: 'S' }, []],
