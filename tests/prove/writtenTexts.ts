@@ -25,8 +25,7 @@ export function proveWrittenTexts(most: number, seed = 1): number {
     assert.equal(plainText(typed), text)
     for (const stored of [typed, pasted[index]]) assert.equal(writtenText(stored), text)
     const fromAi = textFromAi(text, [])
-    // By "5 \\*", an AI means a star.
-    assert.equal(writtenText(fromAi).replaceAll('\\', ''), text.replaceAll('\\', ''))
+    assert.equal(writtenText(fromAi), text)
     handBack(fromAi, random)
   }
   for (let first = 0; first < texts.length; first += BLOCKS) {

@@ -20,7 +20,9 @@ const ADDRESS_END = `(?:${AT_ADDRESS_END}|${IN_BRACKETS})`
 const ADDRESS = `(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*://(?:${IN_ADDRESS}|${IN_BRACKETS})*${ADDRESS_END}`
 const MAIL = '(?<![\\w.+-])(?:mailto:)?[\\w.+-]+@(?:[a-z\\d-]+\\.)+[a-z\\d-]*[a-z\\d]'
 
-const PAGE = `(?<![a-z\\d+./-])(?:(?:https?|ftp)://|www\\.)(?:${IN_ADDRESS}|${IN_BRACKETS}|\\*(?=[\\w/]))*${ADDRESS_END}`
+// In "https://a.b/*/edit" and "www.a.b/?q=*&n=5", nobody means a star as a format.
+const STAR = '\\*(?=[\\w/&=:])'
+const PAGE = `(?<![a-z\\d+./-])(?:(?:https?|ftp)://|www\\.)(?:${IN_ADDRESS}|${IN_BRACKETS}|${STAR})*${ADDRESS_END}`
 
 /** The addresses that a shown text has links for. */
 export const LINKED = `${PAGE}|${MAIL}`
@@ -32,10 +34,20 @@ const LITERAL_OR_ESCAPE = `\\\\[!-/:-@[-\`{-~]|${LITERAL}`
 /** Where they stand, in markdown or, with no escapes, in text. */
 export function literalSpans(text: string, hasEscapes: boolean) {
   if (!/<|:\/\//.test(text)) return []
-  return Array.from(
-    text.matchAll(new RegExp(hasEscapes ? LITERAL_OR_ESCAPE : LITERAL, 'gi')),
-    ({ index, 0: literal }) => ({ start: index, end: index + literal.length }),
-  ).filter(({ start }) => !hasEscapes || text[start] !== '\\')
+  const literals = spansOf(hasEscapes ? LITERAL_OR_ESCAPE : LITERAL, text)
+  return literals.filter(({ start }) => !hasEscapes || text[start] !== '\\')
+}
+
+/** Where addresses stand that a shown text has links for. */
+export function linkedSpans(text: string) {
+  return /:\/\/|www\.|@/i.test(text) ? spansOf(LINKED, text) : []
+}
+
+function spansOf(pattern: string, text: string) {
+  return Array.from(text.matchAll(new RegExp(pattern, 'gi')), ({ index, 0: found }) => ({
+    start: index,
+    end: index + found.length,
+  }))
 }
 
 /** Seals the signs in them that would be formats. */

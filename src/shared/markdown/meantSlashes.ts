@@ -3,6 +3,12 @@
 
 import { seal } from './sealedText.ts'
 
+/** As in "C:\My files\_new": more of the path stands behind the space. */
+const SPACE_IN_PATH = ' (?=[^\\s\\\\"<>|*?`:,;]+\\\\(?:\\*\\.)?[\\w.])'
+const IN_PATH = `(?:\\*(?=[\\w.])|[^\\s"<>|*?\`)]|${SPACE_IN_PATH})*`
+/** "\\server\_new", but not "\\{" or "\\ \hline" in a formula. */
+const SERVER = '\\\\\\\\(?=[\\w.$-]{2,}(?:\\\\(?!\\\\)|[^\\w.$\\\\{-]|$))'
+
 /** Formulas and paths: every sign in them is text. */
 export const NO_MARKUP = [
   // \(2\,000\), but not \(see below\)
@@ -13,12 +19,15 @@ export const NO_MARKUP = [
   /(?<=^[ \t]*)\$\$(?:(?!\n\s*\n)[^$`])+\$\$(?=[^\w\n]*$)/gm,
   // $\{1, 2\}$
   /(?<![\\$\w])\$(?![\s{])[^$\n`]*\\[a-z,;{%][^$\n`]*\$/g,
-  // C:\_new, \\server\_new, C:\My files\_new, and a shrug
-  /(?<=¯)\\_|(?<![\w\\])(?:[a-z]:\\|\\\\(?=[\w.$-]{2,}(?:\\(?!\\)|[^\w.$\\{-]|$)))(?:\*(?=[\w.])|[^\s"<>|*?`)]| (?=[^\s\\"<>|*?`:,;]+\\(?:\*\.)?[\w.]))*/gi,
+  // C:\_new and \\server\_new
+  new RegExp(`(?<![\\w\\\\])(?:[a-z]:\\\\|${SERVER})${IN_PATH}`, 'gi'),
+  // ¯\_(ツ)_/¯
+  /(?<=¯)\\_/g,
 ]
 
+const WORD = /[!-_a-~]+/g
 /** \d+\.\d*, ^\*, /\.(js|ts)$/, .*\.pdf and \textbf{R\&D} */
-const CODE = /(?<![!-_a-~])(?=\^|[!-_a-~]*(?:\\[a-z\d/]|[/*+]\\\.))[!-_a-~]+/gi
+const PATTERN = /^\^|\\[a-z\d/]|[/*+]\\\./i
 
 export const ESCAPED = /\\[!-/:-@[-`{-~]/g
 
@@ -29,5 +38,5 @@ export function sealSlashes(text: string): string {
   for (const part of NO_MARKUP) {
     sealed = sealed.replace(part, (found) => found.replace(/\S.*/g, seal))
   }
-  return sealed.replace(CODE, (code) => code.replace(ESCAPED, seal))
+  return sealed.replace(WORD, (word) => (PATTERN.test(word) ? word.replace(ESCAPED, seal) : word))
 }

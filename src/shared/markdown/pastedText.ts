@@ -4,8 +4,10 @@
 
 import type { JSONContent } from '@tiptap/core'
 import type { Token } from 'markdown-it'
+import { anyOf } from './anyOf.ts'
 import { changeParagraphs } from './changeParagraphs.ts'
 import { SEPARATOR, signsOfChange } from './lineKinds.ts'
+import { linkedSpans } from './literals.ts'
 import { ESCAPED } from './meantSlashes.ts'
 import { readText } from './readText.ts'
 import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
@@ -56,15 +58,27 @@ export function sealPlainSigns(text: string, known: readonly Span[] = []): strin
 }
 
 const SEPARATORS = new RegExp(SEPARATOR, 'gm')
-/** Within a word, underscores mean nothing: sealed, they would cut an address. In "- 12. 3.", one list begins. */
-const SIGNS =
-  /[\\&]|(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])|(?<=^[ \t]*(?:[-+*]|\d+[.)])[ \t]+\d+)[.)](?=[ \t])/gmu
+
+/** What the text grammar might take for more than text. */
+const SIGNS = anyOf(
+  'gmu',
+  /[\\&]|\*+/,
+  // Within a word, underscores mean nothing: sealed, they would cut an address.
+  /(?<![\p{L}\p{N}_])_+|_+(?![\p{L}\p{N}_])/u,
+  /(?<=^[ \t]*\d*)[-+.)](?=[ \t])/, // "- a" and "1. a"
+  /(?<=^[ \t]*(?:[-+*]|\d+[.)])[ \t]+\d+)[.)](?=[ \t])/, // the second list in "- 12. 3."
+)
 
 /** Lines between which no list, quote, heading or table begins. */
 const LINES = /\S.*(?:\n(?![ \t]*(?:[-+*>#|]|\d+[.)])[ \t]).+)*/g
-/** What stands between the stars of "*a = (char*)", "*.ts", "*.js", and of declarations below each other. */
-const CODE =
-  /(?<!:)\([^()]*$|^[^(]*\)\s*[;{]|^["'][:,](?!.*["']$)|(?<![^\s([])["']$|[;{]\s*\n|,\s*\n\s+\w+$/
+/** What stands between two stars in code. */
+const CODE = anyOf(
+  '',
+  /(?<!:)\([^()]*$/, // *a = (char*)b
+  /^["'][:,](?!.*["']$)/, // "./src/*": "./src/*"
+  /(?<![^\s([])["']$/, // '*.c' -o -name '*.h'
+  /[;{]\s*\n|,\s*\n\s+\w+$/, // char *a; or char *a, and in the next line char* b
+)
 
 /** Where the stars stand that bold and italic words begin and end with, as in documents and replies. */
 function starPositions(text: string, comments: readonly Span[]): number[] {
@@ -72,10 +86,12 @@ function starPositions(text: string, comments: readonly Span[]): number[] {
   for (const { index, 0: lines } of text.matchAll(LINES)) {
     if (!lines.includes('*')) continue
     const { tokens, code, spans } = verbatimParts(lines, false)
+    // Of these, only the first and last sign stand beside others.
     let words = ''
-    for (const { start, end } of joinSpans([...tokens, ...code, ...spans])) {
+    for (const { start, end } of joinSpans([...tokens, ...code, ...spans, ...linkedSpans(lines)])) {
       if (start === end) continue
-      words += `${lines.slice(words.length, start)}[${'x'.repeat(end - start - 2)}]`
+      const inner = 'x'.repeat(end - start - 2)
+      words += lines.slice(words.length, start + 1) + inner + lines[end - 1]
     }
     words = (words + lines.slice(words.length)).replace(ESCAPED, 'xx')
     for (const { start, end, width } of findEmphasis(words)) {

@@ -29,6 +29,8 @@ for (const text of PLAIN_TEXTS) {
 }
 
 for (const [pasted, stored] of [
+  ['| **Anna**<br>*(chair)* |', '| **Anna**<br>*(chair)* |'],
+  ['See https://a.example/?q=*:*&n=*a*&b', 'See https://a.example/?q=\\*:\\*&n=\\*a\\*&b'],
   ['Then:\n1. **Check** it\n2. *Send* it', 'Then:\n1. **Check** it\n2. *Send* it'],
   ['请用**中文**回答', '请用**中文**回答'],
   ...[

@@ -84,7 +84,11 @@ export function copiedFrom(readOthers: () => readonly string[]): CopiedWords {
   }
 }
 
-const escapedWords = (text: string) => new Set(wordsOf(text).filter(hasEscapes).map(bareWord))
+/** Looks for these signs first: in a large library, most words have none. */
+const WORD_WITH_ESCAPES = /(?=[\\&])(?<=(?<!\S)([^\s\\&]*))[\\&]\S*/g
+
+const escapedWords = (text: string) =>
+  new Set(Array.from(text.matchAll(WORD_WITH_ESCAPES), ([end, start]) => bareWord(start + end)))
 
 /** Code in fences or indented, what stands between backticks, and all else in which a backslash is meant. */
 function codeIn(text: string): Span[] {

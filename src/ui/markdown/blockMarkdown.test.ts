@@ -16,6 +16,11 @@ for (const [what, markdown, html] of [
     '    f(*a*)\n\n    [Am]     F\nWhen night falls\n\n    f(*a*)\nruns',
     '<pre>f(*a*)\n</pre>\n<p>    [Am]     F<br>When night falls</p>\n<pre>f(*a*)\n</pre>\n<p>runs</p>',
   ],
+  [
+    'each line keeps its own spaces below a list',
+    '  - name: a\n    run: b\nteam:\n  id: x',
+    '<ul>\n<li>name: a<br>run: b<br>team:<br>  id: x</li>\n</ul>',
+  ],
   ['what looks like a link definition is text', '[Tone]: friendly', '<p>[Tone]: friendly</p>'],
   [
     'tags are text and keep the lines around them',
@@ -62,8 +67,8 @@ for (const [what, markdown, html] of [
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],
   [
     'lines to sign on, unlike a rule',
-    'Signed:\n____  ____\n\n___',
-    '<p>Signed:<br>____  ____</p>\n<hr>',
+    'Signed:\n____  ____\nOn ____.____.________\n\n___',
+    '<p>Signed:<br>____  ____<br>On ____.____.________</p>\n<hr>',
   ],
   [
     'an entry may begin with a list',

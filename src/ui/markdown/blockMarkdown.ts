@@ -2,7 +2,7 @@
 
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
-import { unsealHtml } from '../../shared/markdown/sealedText.ts'
+import { seal, unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { blocksOf, joinParts } from './joinParts.ts'
 import { createReader } from './reader.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
@@ -36,7 +36,10 @@ export function blockParts(markdown: string): string[] {
   return unlessTooDeep(() => joinParts(blocksOf(reader, sealed(markdown)), () => false), [markdown])
 }
 
+/** As in "____.____.________", where somebody writes a date. */
+const LINES_TO_WRITE_ON = /(?<=[^\s_])_{4,}|_{4,}(?=[^\s_])/g
+
 /** Seals what markdown mustn't touch. */
 function sealed(markdown: string): string {
-  return sealLiterals(markdown.replace(/\r\n?/g, '\n'))
+  return sealLiterals(markdown.replace(/\r\n?/g, '\n')).replace(LINES_TO_WRITE_ON, seal)
 }

@@ -47,9 +47,9 @@ export function isHtml(text: string, env: Env = {}): boolean {
 
 /** In "Use <b> here", it is a word, also where others are HTML: all below would be bold. */
 function lacksEnd(text: string): boolean {
-  const [, name = ''] = /^<([a-z][a-z\d]*)/i.exec(text) ?? []
-  const needsEnd = name !== 'p' && PAIRS.includes(name.toLowerCase())
-  return needsEnd && !text.replace(CODE, '').includes(`</${name}`)
+  const name = /^<([a-z][a-z\d]*)/i.exec(text)?.[1].toLowerCase() ?? ''
+  const needsEnd = name !== 'p' && PAIRS.includes(name)
+  return needsEnd && !text.replace(CODE, '').toLowerCase().includes(`</${name}`)
 }
 
 export function readMeantTags({ inline, renderer }: Parser): void {

@@ -2,6 +2,7 @@
 // line of text, with all its signs.
 
 import type { MarkdownIt as Parser, StateBlock } from 'markdown-it'
+import { anyOf } from '../../shared/markdown/anyOf.ts'
 import { signsOfChange } from '../../shared/markdown/lineKinds.ts'
 import { fenceLengthAt, lineText } from '../../shared/markdown/textGrammar.ts'
 import { isHtml } from './documentTags.ts'
@@ -53,11 +54,14 @@ export function readMeantBlocks({ block, options }: Parser): void {
   ruler.before('paragraph', 'tag', endsList, { alt: ['paragraph'] })
 }
 
-/** It would take in all below. But a reply that ends in one is still being written, unless "~~~~~" is a line. */
+/**
+ * "```" without an end would take in all below. So it does in documents and replies: those may still
+ * be written. But "~~~~~" is a line there, too.
+ */
 function isOpenFence(state: StateBlock, line: number, end: number): boolean {
-  const isWritten = state.md.options.html && !/^~.*~\s*$/.test(lineText(state, line))
+  const mayGoOn = state.md.options.html && !/^~.*~\s*$/.test(lineText(state, line))
   const isOwn = state.sCount[line] >= state.blkIndent
-  return isOwn && !isWritten && fenceLengthAt(state, line, end) === 0
+  return isOwn && !mayGoOn && fenceLengthAt(state, line, end) === 0
 }
 
 /** In indented lines, the block editor has stored these as they are: read as text, they could vanish. */
@@ -82,11 +86,16 @@ function endOfQuote(state: StateBlock, first: number, end: number): number {
   return line
 }
 
-const MORE_THAN = /^>(?! ?\d+[.)] )(?:\d|[^\p{L}]{0,6}\d[^:]{0,20}: )/u
+const MORE_THAN = anyOf(
+  'u',
+  /^>=/, // >= 18 years
+  /^>(?!\d+[.)] )\d/, // >38.5 °C, but not ">1. One"
+  /^>(?! ?\d+[.)] )[^\p{L}]{0,6}\d[^:]{0,20}: /u, // > 50 €: free
+)
 /** There, nobody quotes a number. */
 const MORE_THAN_IN_LIST = /^>[^\p{L}]{0,5}\d/u
 
-/** "> 50 €: free" and ">38.5 °C" are no quotes, unless other words are quoted below them. */
+/** These are no quotes, unless other words are quoted below them. */
 function isMoreThan(state: StateBlock, line: number, end: number): boolean {
   const amount = state.listIndent < 0 ? MORE_THAN : MORE_THAN_IN_LIST
   const below = line + 1 < end ? lineText(state, line + 1) : ''
@@ -104,34 +113,47 @@ export function leadsNowhere(address: string): boolean {
   return /^(?![A-Z]+$)[^/.#?:-]+$/.test(address)
 }
 
-const namedLinks = new WeakMap<StateBlock, boolean>()
+const PAGE = /^(?:https?:|mailto:|#|\.{0,2}\/)|\.(?:md|html?)(?:#|$)/
 
-/** Whether a link goes by a name that the text defines. */
-function hasNamedLinks(state: StateBlock): boolean {
-  const known = namedLinks.get(state)
-  if (known !== undefined) return known
-  const text = state.src.toLowerCase()
-  const names = new Set(Array.from(text.matchAll(/^ *(\[[^[\]\n]+\]):/gm), ([, name]) => name))
-  const isFound = Array.from(text.matchAll(/\[[^[\]\n]+\](?![:(])/g)).some(([name]) =>
-    names.has(name),
-  )
-  namedLinks.set(state, isFound)
-  return isFound
+/** "[Guide]: Marie" and "[Size]: XL" are lines to read, unless a link goes by that name. */
+function isNote(state: StateBlock, line: number): boolean {
+  const [, label, address] = /^\[([^\]]+)\]:\s*([^\s<>]+)/.exec(lineText(state, line)) ?? []
+  if (!label) return false
+  const name = state.md.utils.normalizeReference(label)
+  const { linked, mentioned, hasLinks } = namesIn(state)
+  if (linked.has(name)) return false
+  if (PAGE.test(address)) {
+    // In a reply, "[1]: https://a.b" is a source to read, too. Many a document has such lines left over.
+    return state.md.options.breaks && address.startsWith('http') && !hasLinks
+  }
+  // "Ask [Guide]." is no link to "Marie", nor to "Yes.", but "[License]" is one to "LICENSE".
+  return leadsNowhere(address) || /[^\w/]$/.test(address) || !mentioned.has(name)
 }
 
-const ADDRESS = /^(?:https?:|mailto:|#|\.{0,2}\/)/
+interface Names {
+  /** As in "[her][Guide]". */
+  linked: ReadonlySet<string>
+  /** As in "[Guide]". */
+  mentioned: ReadonlySet<string>
+  /** Whether any of these is defined. */
+  hasLinks: boolean
+}
 
-/** "[Guide]: Marie" and "[Anna]: Yes." are lines to read, unless a link goes by that name: "[her][Guide]". */
-function isNote(state: StateBlock, line: number): boolean {
-  const written = /^(\[[^\]]+\]):\s*([^\s<>]+)(?=\s*(?:["'(]|$))/.exec(lineText(state, line))
-  const [, name, address] = written ?? []
-  if (!name) return false
-  // In a reply, "[1]: https://a.b" is a source to read, too. Many a document has such lines left over.
-  const isSource = state.md.options.breaks && address.startsWith('http')
-  if (ADDRESS.test(address)) return isSource && !hasNamedLinks(state)
-  if (leadsNowhere(address) || /[^\w/]$/.test(address)) return !state.src.includes(`]${name}`)
-  // "[Size]: XL" is one, too, but not what "[License]" leads to.
-  return state.src.split(name).every((after, index) => index === 0 || after.startsWith(':'))
+const namesOfTexts = new WeakMap<StateBlock, Names>()
+
+/** The names that links may go by. */
+function namesIn(state: StateBlock): Names {
+  const known = namesOfTexts.get(state)
+  if (known) return known
+  const find = (names: RegExp) =>
+    new Set(
+      Array.from(state.src.matchAll(names), ([, name]) => state.md.utils.normalizeReference(name)),
+    )
+  const mentioned = find(/\[([^[\]]+)\](?![:(])/g)
+  const hasLinks = !mentioned.isDisjointFrom(find(/^ *\[([^[\]]+)\]:/gm))
+  const names = { linked: find(/(?<=\])\[([^[\]]+)\]/g), mentioned, hasLinks }
+  namesOfTexts.set(state, names)
+  return names
 }
 
 /** A tag that isn't HTML, and a comment without an end. Below <a name="…">, a heading may begin. */
@@ -175,7 +197,7 @@ function isSum(state: StateBlock, line: number): boolean {
   return starts.has(state.bMarks[line])
 }
 
-/** Where their lines start. */
+/** Where their lines start. Empty lines may part them: then, the signs of all count. */
 function sumsIn(text: string): Set<number> {
   const starts = new Set<number>()
   if (!/^\+ /m.test(text)) return starts

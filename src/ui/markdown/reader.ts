@@ -38,19 +38,24 @@ function keepLines({ block, inline }: Parser) {
   const readParagraph = block.ruler.getRules('').at(-1)!
   block.ruler.at('paragraph', (state, line, end, silent) => {
     readParagraph(state, line, end, silent)
-    const text = state.getLines(line, state.line, state.blkIndent, false)
+    const text = Array.from({ length: state.line - line }, (_, index) => {
+      // Below a list, a line may be indented by less than its entry's text, and go on with it.
+      const isLess = state.sCount[line + index] < state.blkIndent
+      return state.getLines(line + index, line + index + 1, isLess ? 0 : state.blkIndent, false)
+    }).join('\n')
     state.tokens.at(-2)!.content = state.level > 0 ? text.replace(/^[ \t]+/, '') : text
     return true
   })
   inline.ruler.at('newline', (state, silent) => {
-    if (state.src[state.pos] !== '\n') return false
+    const [sign] = /^\\?\n/.exec(state.src.slice(state.pos, state.pos + 2)) ?? []
+    if (!sign) return false
     // Behind "<br>", it is that break, not another one.
     const isSecond = state.pending === '' && /^<br/i.test(state.tokens.at(-1)?.content ?? '')
     if (!silent && !isSecond) {
       state.pending = state.pending.replace(/(?<! ) +$/, '')
       state.push('softbreak', 'br', 0)
     }
-    state.pos += 1
+    state.pos += sign.length
     return true
   })
 }

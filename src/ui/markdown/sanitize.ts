@@ -27,7 +27,7 @@ const DOCUMENT_RULES: Config = {
   ],
   FORBID_ATTR: [
     ...['style', 'class', 'id', 'name', 'download', 'ping', 'src', 'srcset', 'poster', 'action'],
-    ...['formaction', 'popover', 'popovertarget', 'popovertargetaction'],
+    ...['background', 'formaction', 'popover', 'popovertarget', 'popovertargetaction'],
   ],
 }
 
