@@ -302,7 +302,7 @@ test('an answer is copied with its formats, and as it is written where only that
   await copyReply(answer)
 
   await messageBox(page).press('Control+v')
-  assert.equal(await messageBox(page).inputValue(), answer.replace('\\', ''))
+  assert.equal(await messageBox(page).inputValue(), answer)
   // Some systems end lines in their own way.
   await page.evaluate(async () => {
     const [item] = await navigator.clipboard.read()

@@ -3,19 +3,19 @@ import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { writtenText } from '../../shared/markdown/writtenText.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { blockTextOf, replyHtml } from './documentMarkdown.ts'
-import { rememberCopy } from './lastCopy.ts'
+import { type Copy, rememberCopy } from './lastCopy.ts'
 import { sanitizeCopiedHtml } from './sanitize.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
 export async function copyMarkdownToClipboard(text: string): Promise<void> {
-  await copyFormatted(text, markdownToClipboardHtml(text), plainText(text))
+  const html = markdownToClipboardHtml(text)
+  await copyFormatted({ html, text, written: writtenText(text) }, plainText(text))
 }
 
-/** Where only plain text is taken, a chat reply keeps its signs, but no backslash that isn't shown. */
-export async function copyReplyToClipboard(reply: string): Promise<void> {
-  const text = blockTextOf(reply)
-  const html = withHardSpaces(sanitizeCopiedHtml(replyHtml(reply)))
-  await copyFormatted(text, html, writtenText(text), reply)
+/** Where only plain text is taken, it is what the model wrote, letter by letter: it may be a command. */
+export async function copyReplyToClipboard(written: string): Promise<void> {
+  const html = withHardSpaces(sanitizeCopiedHtml(replyHtml(written)))
+  await copyFormatted({ html, text: blockTextOf(written), written }, written)
 }
 
 /** As it is written, but in a block it says what it is shown as. */
@@ -24,20 +24,15 @@ export async function copyDocumentToClipboard(written: string): Promise<void> {
   rememberCopy({ html: '', text: blockTextOf(written), written })
 }
 
-async function copyFormatted(
-  text: string,
-  html: string,
-  plain: string,
-  written = writtenText(text),
-) {
+async function copyFormatted(copy: Copy, plain: string) {
   try {
     await navigator.clipboard.write([
       new ClipboardItem({
-        'text/html': new Blob([html], { type: 'text/html' }),
+        'text/html': new Blob([copy.html], { type: 'text/html' }),
         'text/plain': new Blob([plain], { type: 'text/plain' }),
       }),
     ])
-    rememberCopy({ html, text, written })
+    rememberCopy(copy)
   } catch {
     await navigator.clipboard.writeText(plain)
   }

@@ -29,6 +29,14 @@ test('a reply shows the sources that no link leads to', () => {
   assert.doesNotMatch(shown(`It grew [1], and fell [2].\n\n${sources}`), /\]: /)
 })
 
+test('a definition that no link needs, or with other capitals, ends none of those below it', () => {
+  const links = '[top]: README.md#top\n[custom loader]: module.md#load\n[docs]: https://a.b'
+  assert.equal(
+    documentHtml(`A [Custom Loader][] in the [docs].\n\n${links}`),
+    '<p>A <a href="module.md#load">Custom Loader</a> in the <a href="https://a.b">docs</a>.</p>\n',
+  )
+})
+
 test('each entry has the number that is written, but where all have the same', () => {
   const numbers = (text: string) =>
     Array.from(documentHtml(text).matchAll(/<li(?: value="(\d+)")?>/g), ([, number]) => number)
@@ -42,6 +50,10 @@ test('an address keeps its lines in a reply, and a wrapped paragraph flows in a 
     assert.equal(replyHtml(written), '<p>Paul Hesse<br>Lindenweg 4</p>\n')
   }
   assert.equal(documentHtml(address), `<p>${address}</p>\n`)
+})
+
+test('a command over several lines keeps their indents in a reply', () => {
+  assert.equal(replyHtml('run \\\n  -p 80'), '<p>run<br>  -p 80</p>\n')
 })
 
 test('chords stay above their words in a reply, and what goes on in an entry stands below it', () => {
@@ -69,11 +81,11 @@ test('code that is still being written is left as it is', () => {
   )
 })
 
-test('a copied reply has no backslash that it isn’t shown with', () => {
+test('copied into a block, a reply loses the backslashes that kept signs from being formats', () => {
   const reply =
-    '28\\. Mai: T4 \\<0.5, K+ **5.8\\***, \\$40\n\n\\* measured \\_twice\\_, `n\\*`\\*\n\n| a\\|b\\* |\n|---|'
+    '28\\. Mai: T4 \\<0.5, K+ **5.8\\***, \\$40\n\n\\* measured \\_twice\\_, `n\\*`\\*\n\n{"said": "\\"Hi\\""}\n\n| a\\|b\\* |\n|---|'
   assert.equal(
     writtenText(blockTextOf(reply)),
-    '28. Mai: T4 <0.5, K+ **5.8***, $40\n\n* measured _twice_, `n\\*`*\n\n| a\\|b* |\n|---|',
+    '28. Mai: T4 <0.5, K+ **5.8***, $40\n\n* measured _twice_, `n\\*`*\n\n{"said": "\\"Hi\\""}\n\n| a\\|b* |\n|---|',
   )
 })

@@ -5,7 +5,7 @@
 import type { Env } from 'markdown-it'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { sealAddresses } from '../../shared/markdown/literals.ts'
-import { ESCAPED, sealSlashes } from '../../shared/markdown/meantSlashes.ts'
+import { sealSlashes } from '../../shared/markdown/meantSlashes.ts'
 import { sealedToMarkdown, sealPlainSigns } from '../../shared/markdown/pastedText.ts'
 import { seal, unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { readWrittenStars } from '../../shared/markdown/writtenStars.ts'
@@ -37,10 +37,13 @@ export function replyHtml(markdown: string): string {
   return htmlOf(markdown, replyReader)
 }
 
-/** The text of a block that says what either is shown as: no backslash is left that stood for a sign. */
+/** A backslash that keeps a sign from being a format. In {"said": "\"Hi\""}, it is text. */
+const ESCAPED_FORMAT = /\\[\\`*_~{}[\]()<>#+\-.!|$&]/g
+
+/** The text of a block that says what either is shown as: there, the block editor's backslashes do so. */
 export function blockTextOf(markdown: string): string {
   const text = sealSlashes(markdown)
-  const escaped = Array.from(text.matchAll(ESCAPED), ({ index }) => ({
+  const escaped = Array.from(text.matchAll(ESCAPED_FORMAT), ({ index }) => ({
     start: index,
     end: index + 2,
   }))
