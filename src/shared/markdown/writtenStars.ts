@@ -22,7 +22,7 @@ const ALONE = anyOf(
 /** None begin with these signs, by what stands before them. */
 const ENDS_NAME = anyOf(
   'u',
-  /[)\]^]\*$/, // (a+b)*h, [^.]*x, ^*
+  /[)\]}`^]\*$/, // (a+b)*h, {{a}}*{{b}}, [^.]*x, ^*
   /(?<!\.)\.\*$/, // .*foo.*, but not "He left ...*at last*"
   /\*\|[A-Z][^*|]*\|\*$/, // *|FNAME|* in a mailing
   /[@^]_+$/, // @_anna_, ^_^

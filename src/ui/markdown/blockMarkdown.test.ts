@@ -67,8 +67,8 @@ for (const [what, markdown, html] of [
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],
   [
     'lines to sign on, unlike a rule',
-    'Signed:\n____  ____\nOn ____.____.________\n\n___',
-    '<p>Signed:<br>____  ____<br>On ____.____.________</p>\n<hr>',
+    'Signed:\n____  ____\nOn ____.____.________\n<a>_<b>_<c>.deb\n\n___',
+    '<p>Signed:<br>____  ____<br>On ____.____.________<br>&lt;a&gt;_&lt;b&gt;_&lt;c&gt;.deb</p>\n<hr>',
   ],
   [
     'an entry may begin with a list',

@@ -36,10 +36,10 @@ export function blockParts(markdown: string): string[] {
   return unlessTooDeep(() => joinParts(blocksOf(reader, sealed(markdown)), () => false), [markdown])
 }
 
-/** As in "____.____.________", where somebody writes a date. */
-const LINES_TO_WRITE_ON = /(?<=[^\s_])_{4,}|_{4,}(?=[^\s_])/g
+/** As in "____.____.________", where somebody writes a date, and "<name>_<date>_<place>.pdf". */
+const PLAIN_UNDERSCORES = /(?<=[^\s_])_{4,}|_{4,}(?=[^\s_])|(?<=>)_+(?=<)/g
 
 /** Seals what markdown mustn't touch. */
 function sealed(markdown: string): string {
-  return sealLiterals(markdown.replace(/\r\n?/g, '\n')).replace(LINES_TO_WRITE_ON, seal)
+  return sealLiterals(markdown.replace(/\r\n?/g, '\n')).replace(PLAIN_UNDERSCORES, seal)
 }

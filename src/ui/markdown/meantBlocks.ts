@@ -108,9 +108,9 @@ function isLineToWriteOn(state: StateBlock, line: number): boolean {
   return text.startsWith('_') && (state.level > 0 || !/^(?:_\s*){3}$/.test(text))
 }
 
-/** As in "[Customer](company)" and "items[0](event)", but not in "[MIT](LICENSE)" or "[Help](get-help)". */
+/** As in "[Customer](company)" and "items[0]()", but not in "[MIT](LICENSE)" or "[Help](get-help)". */
 export function leadsNowhere(address: string): boolean {
-  return /^(?![A-Z]+$)[^/.#?:-]+$/.test(address)
+  return /^(?![A-Z]+$)[^/.#?:-]*$/.test(address)
 }
 
 const PAGE = /^(?:https?:|mailto:|#|\.{0,2}\/)|\.(?:md|html?)(?:#|$)/
