@@ -42,7 +42,9 @@ test('two people share a library, from its first name to the other’s first edi
   await press(mara.page, 'Choose where…')
   await press(mara.page, 'Share through this folder')
   const invite = mara.page.getByLabel('Invite', { exact: true })
-  await invite.and(mara.page.locator(':not(:empty)')).waitFor()
+  await mara.page.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>('[data-invite-line]')?.value,
+  )
   // It has the keyboard already, and a click takes all of it.
   await invite.and(mara.page.locator(':focus')).click()
   const line = await mara.page.evaluate(() => String(getSelection()))
