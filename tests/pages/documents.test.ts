@@ -55,9 +55,11 @@ test('a document from its first word to the list', async (t) => {
   await keyboard.type(' Returns ')
   await problem.waitFor({ state: 'detached' })
 
-  // Saved, it goes on as the same document.
+  // Saved, it goes on as the same document. A tag that was typed goes along.
+  await page.getByRole('combobox', { name: 'Tags' }).pressSequentially('shop')
   await button(page, 'Apply').click()
   await button(page, 'Update').waitFor()
+  assert.deepEqual((await storedPrompts(backEnd))[0]?.tags, ['shop'])
   assert.equal(await page.getByLabel('Location').count(), 0)
   assert.equal(await button(page, 'Cancel').count(), 0)
   await field(page, 'Markdown').press('Control+End')

@@ -16,11 +16,13 @@ interface ApplyButtonProps {
 export function ApplyButton({ whyDisabled, justSaved, ...props }: ApplyButtonProps) {
   return (
     <Hint text={whyDisabled ?? 'Save and keep working here'}>
-      {/* Whoever clicks it goes on writing. */}
+      {/* Whoever writes a text goes on in it. Other boxes hand over what was typed when they are left. */}
       <Button
         variant="outline"
         size="sm"
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={(event) => {
+          if (document.activeElement?.matches('textarea, [contenteditable]')) event.preventDefault()
+        }}
         {...props}
       >
         <span className={justSaved ? 'opacity-0' : undefined}>Apply</span>
