@@ -72,8 +72,8 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
             onFocus={() => {
               items() // so that the first letter finds them ready
               setIsFocused(true)
+              selectPicked()
             }}
-            onClick={selectPicked}
             onBlur={() => setIsFocused(false)}
             onKeyDown={answerKey}
             className="h-7"
