@@ -96,6 +96,7 @@ export function RovingRows({ onSelectAll, className, children, ...props }: Rovin
     lastClicked.current = row
     if (!(ctrlKey || metaKey || shiftKey) || !row.querySelector('[data-ticks-row]')) return
     event.stopPropagation()
+    getSelection()?.empty() // with Shift, the browser selects the texts between, too
     const rows = rowsIn(list.current)
     const [first, last] = [rows.indexOf(from), rows.indexOf(row)].sort((a, b) => a - b)
     const box = shiftKey ? '[data-ticks-row][aria-checked=false]' : '[data-ticks-row]'
