@@ -45,12 +45,15 @@ test('the second half of a double click does nothing to what has come under the 
 
   // The restored version comes on top, and the list moves down by one.
   await button(page, 'Blocks').click()
+  const { x, y } = (await button(page, 'Prompts').boundingBox())!
   await button(page, 'Tone').click()
   await button(page, 'Version history').click()
   const versions = page.getByRole('dialog').getByRole('button', { name: 'Restore' })
   await clickTwice(page, versions.nth(1), () => versions.nth(3).waitFor())
   await page.getByRole('dialog').getByText('second').nth(1).waitFor()
-  await page.keyboard.press('Escape')
+  // Beside the dialog, the first half closes it. The second one isn't for what lies there.
+  await page.mouse.dblclick(x + 9, y + 9)
+  await button(page, 'Version history').waitFor()
   assert.deepEqual(
     (await stored()).map(({ content }) => content),
     ['second'],

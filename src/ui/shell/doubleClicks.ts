@@ -25,12 +25,13 @@ export function keepDoubleClicksTogether() {
     (event) => {
       if (event.detail === 0) return // by the keyboard
       const now = clickedOn(event.target)
-      if (event.detail === 1) clicked = now
+      // The menu that a press has closed no longer keeps the click from what is beneath.
+      if (event.detail === 1) clicked = pressed && now
       isStray = isOther(clicked, now)
       if (!isStray) return
       drop(event)
       // An arrow goes along with the row that it moves, and so do quick clicks on it.
-      if (clicked.control?.matches('[data-moves-row]')) clicked.control.click()
+      if (clicked?.control?.matches('[data-moves-row]')) clicked.control.click()
     },
     { capture: true },
   )
@@ -55,8 +56,9 @@ interface Clicked {
 const CONTROLS =
   ':is(button, a, input, textarea, select, summary, [role=option], [tabindex]):not([data-for-row])'
 
-function clickedOn(target: EventTarget | null): Clicked {
-  if (!(target instanceof Element)) return { control: null, name: null }
+/** Null beside an open menu, which takes everything else out of reach: that only closes it. */
+function clickedOn(target: EventTarget | null): Clicked | null {
+  if (!(target instanceof Element) || target === document.documentElement) return null
   const control = target.closest('label')?.control ?? target.closest<HTMLElement>(CONTROLS)
   // The same button may go on as another one, "Next" as "Create"; a switch is still the same.
   const isCommand = control?.matches(
@@ -65,10 +67,10 @@ function clickedOn(target: EventTarget | null): Clicked {
   return { control, name: isCommand ? (control!.ariaLabel ?? control!.textContent) : null }
 }
 
-/** A first click on nothing, as beside an open menu, only closes that: the next one is for itself. */
-function isOther(first: Clicked, second: Clicked): boolean {
-  if (!first.control) return false
-  return first.control !== second.control || first.name !== second.name
+/** After a click that has only closed a menu, the next one is for itself. */
+function isOther(first: Clicked | null, second: Clicked | null): boolean {
+  if (!first) return false
+  return first.control !== second?.control || first.name !== second.name
 }
 
 function drop(event: Event) {
