@@ -110,6 +110,20 @@ test('the source and the preview of a long document show the same place', async 
     for (const each of [written, read]) assert.ok(await each.evaluate(isInSight))
   }
   await t.waitFor(areInSight, { timeout: PATIENCE_MS })
+
+  // Who looks something up goes on writing where they were.
+  const lookedUp = page.locator('p', { hasText: 'Text 50.' })
+  await lookedUp.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+  await page.getByRole('radio', { name: 'Edit' }).click()
+  const source = field(page, 'Markdown')
+  const { length } = await source.inputValue()
+  await page.waitForFunction((length) => {
+    const { scrollTop, scrollHeight, selectionStart } =
+      document.activeElement as HTMLTextAreaElement
+    return scrollTop / scrollHeight < 0.5 && selectionStart / length > 0.5
+  }, length)
+  await page.keyboard.type('and there ')
+  assert.match(await source.inputValue(), /Here and there /)
 })
 
 test('a Skill is written with its files, and copied once it is in order', async (t) => {

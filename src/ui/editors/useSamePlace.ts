@@ -1,8 +1,8 @@
 import { type RefObject, useDeferredValue, useEffect, useEffectEvent } from 'react'
 
 /**
- * A document's preview shows the place of the caret. Whoever has scrolled away from it there goes on
- * writing where they read: call what this gives before the source is shown again.
+ * A document's preview shows the place of the caret. Whoever has scrolled away from it there finds the
+ * source where they read: call what this gives before it is shown again.
  */
 export function useSamePlace(
   text: string,
@@ -36,18 +36,23 @@ export function useSamePlace(
     const caret = view && caretIn(view)
     if (!caret || isInSight(caret, view)) return
     const place = text.lastIndexOf('\n', shareInSight(view) * text.length) + 1
+    // Who has written before goes on there: what they type next isn't for the place that they looked up.
+    const { selectionStart: start = place, selectionEnd: end = place } = area.current ?? {}
     requestAnimationFrame(() => {
       area.current?.setSelectionRange(place, place)
       // Only a new focus scrolls there.
       area.current?.blur()
       area.current?.focus()
+      area.current?.setSelectionRange(start, end)
     })
   }
 }
 
 function elementAt(view: Element, share: number): Element | null {
   let left = share * view.textContent.length
-  for (const text of textsOf(view)) {
+  const texts = document.createTreeWalker(view, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
     left -= text.data.length
     if (left < 0) return text.parentElement
   }
@@ -56,22 +61,16 @@ function elementAt(view: Element, share: number): Element | null {
 
 /** Of the words above the middle of what is in sight. */
 function shareInSight(view: Element): number {
-  const { top, height } = view.getBoundingClientRect()
-  let above = 0
-  for (const text of textsOf(view)) {
-    if (text.parentElement!.getBoundingClientRect().top > top + height / 2) break
-    above += text.data.length
-  }
-  return above / Math.max(view.textContent.length, 1)
+  const { left, top, width, height } = view.getBoundingClientRect()
+  const middle = document.caretPositionFromPoint(left + width / 2, top + height / 2)
+  const above = document.createRange()
+  above.selectNodeContents(view)
+  if (middle) above.setEnd(middle.offsetNode, middle.offset)
+  return above.toString().length / Math.max(view.textContent.length, 1)
 }
 
 function isInSight(element: Element, view: Element): boolean {
   const place = element.getBoundingClientRect()
   const frame = view.getBoundingClientRect()
   return place.bottom > frame.top && place.top < frame.bottom
-}
-
-function* textsOf(view: Element): Generator<Text> {
-  const walker = document.createTreeWalker(view, NodeFilter.SHOW_TEXT)
-  while (walker.nextNode()) yield walker.currentNode as Text
 }
