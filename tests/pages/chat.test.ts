@@ -198,7 +198,7 @@ test('a change that waits is refused when another chat is opened, and its reply 
 test('what is selected in a reply stays so while more of it comes', async (t) => {
   const { page, server } = await openChat(t)
   const goOn = Promise.withResolvers<void>()
-  server.play({ says: ['One two', { wait: goOn.promise }, ' three'] })
+  server.play({ says: ['```\nOne two', { wait: goOn.promise }, ' three'] })
   await messageBox(page).fill('Count')
   await page.keyboard.press('Enter')
   await page.getByText('One two', { exact: true }).dblclick({ position: { x: 5, y: 8 } })

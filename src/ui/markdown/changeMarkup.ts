@@ -11,8 +11,10 @@ function change(old: Element, next: Element) {
   let same = before.findIndex((node, index) => !after[index]?.isEqualNode(node))
   if (same === -1) same = before.length
   const [grown, now] = [before[same], after[same]]
-  if (grown instanceof Text && now instanceof Text && now.data.startsWith(grown.data)) {
-    grown.appendData(now.data.slice(grown.length))
+  // Code ends with a line break, also while it is being written.
+  const kept = grown instanceof Text ? grown.data.trimEnd() : ''
+  if (grown instanceof Text && now instanceof Text && now.data.startsWith(kept)) {
+    grown.replaceData(kept.length, grown.length, now.data.slice(kept.length))
     same += 1
   } else if (grown instanceof Element && now && grown.cloneNode().isEqualNode(now.cloneNode())) {
     change(grown, now as Element)
