@@ -48,8 +48,10 @@ export function isHtml(text: string, env: Env = {}): boolean {
 /** In "Use <b> here", it is a word, also where others are HTML: all below would be bold. */
 function lacksEnd(text: string): boolean {
   const name = /^<([a-z][a-z\d]*)/i.exec(text)?.[1].toLowerCase() ?? ''
-  const needsEnd = name !== 'p' && PAIRS.includes(name)
-  return needsEnd && !text.replace(CODE, '').toLowerCase().includes(`</${name}`)
+  if (name === 'p' || !PAIRS.includes(name)) return false
+  // Only up to the first one: a long line may have thousands of tags.
+  const codeAndEnds = text.matchAll(new RegExp(`${CODE.source}|</${name}`, 'gi'))
+  return !codeAndEnds.some(([found]) => found.startsWith('<'))
 }
 
 export function readMeantTags({ inline, renderer }: Parser): void {
