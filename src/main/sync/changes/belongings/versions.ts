@@ -19,7 +19,7 @@ import { isOwnDeviceId } from '../../store/deviceId.ts'
 import { plainRow, plainValue, readItemRow, storedRow, storedValue } from '../items/columns.ts'
 import { isVersionKind, KINDS, type Kind, VERSIONS, type VersionKind } from '../items/kinds.ts'
 import { bringsWords, timeOfWords } from '../items/partTimes.ts'
-import type { Applied, ChangeMeta, ChangePayload, PayloadKind } from '../items/payload.ts'
+import type { Applied, ChangeMeta, ChangePayload } from '../items/payload.ts'
 import { skillSnapshotFileVersionIds } from '../items/skillChecks.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
 
@@ -129,8 +129,7 @@ export function isForHistory(
 const MOMENT_MS = 1000
 
 /** Whether another computer wrote the item's newest words. */
-export function isByOther(db: DatabaseSync, kind: PayloadKind, itemId: string): boolean {
-  if (kind !== 'block' && kind !== 'prompt') return false
+export function isByOther(db: DatabaseSync, kind: VersionedKind, itemId: string): boolean {
   const newest = versionsOf(db, kind, itemId, 'TRUE ORDER BY created_at DESC, rowid DESC LIMIT 1')
   return newest.some(({ author_id: by }) => by !== null && by !== thisDeviceId(db))
 }
@@ -333,7 +332,7 @@ function removeDouble(
       ORDER BY created_at, rowid`)
     .all(itemId, deviceId, String(fields.created_at))
     .find((version) => sameWords(VERSIONS[kind], version, fields))
-  if (twin) db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(twin.id)
+  if (twin) removeVersion(db, kind, twin)
 }
 
 function sameWords(kind: VersionKind, stored: Row, fields: Record<string, unknown>): boolean {

@@ -90,8 +90,10 @@ export function prepareChange(
     ? entryTimesToSend(db, setting, seedTime(seed || ownRank(writer)))
     : timesToSend(db, libraryId, kind, id)
   Object.assign(payload, times)
-  const isAgain = row.op === 'resend' ? clock !== null : isByOther(db, kind, id)
-  if (isItemKind(kind) && !payload.changedAt && isAgain) payload.again = true
+  if ((kind === 'block' || kind === 'prompt') && !payload.changedAt) {
+    const isAgain = row.op === 'resend' ? clock !== null : isByOther(db, kind, id)
+    if (isAgain) payload.again = true
+  }
   return {
     ...{ row, payload, rowHash, clock },
     seed: kind === 'favorite' ? Math.min(seed, 1) : seed,
