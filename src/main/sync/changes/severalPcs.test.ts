@@ -165,6 +165,31 @@ test('words of which only others have told stay in the history', async (t) => {
   assert.deepEqual(contents, ['two', 'one'])
 })
 
+test('who joins later can bring back a Skill’s first files, also where somebody else passed them on', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.parse(inHours(-9)) })
+  const files = (text: string) => [{ path: 'a.md', text }]
+  const writeLater = () => {
+    const lines = writeLines('team', 'ana')
+    t.mock.timers.tick(60 * 60 * 1000)
+    return lines
+  }
+  await openTestPc(t)
+  const { id } = createPrompt({ ...skill, files: files('first') }, 'team')
+  const made = writeLater()
+  await openTestPc(t)
+  take('team', made)
+  resendEverything(getDb(), 'team')
+  const sentAgain = writeLater()
+  updatePrompt(id, { files: files('second') }, 'team')
+  const changed = writeLater()
+  await openTestPc(t)
+  take('team', [...sentAgain, ...changed, ...made])
+  const first = getPromptVersions(id, 'team').at(-1)!
+  assert.equal(first.authorId, made[0].deviceId)
+  restorePromptVersion(id, first.id, 'team')
+  assert.equal(getPromptFilesWithText(id, 'team')?.[0].text, 'first')
+})
+
 test('what arrives before that to which it belongs finds its place', async (t) => {
   await openTestPc(t)
   const outer = createFolder({ name: 'outer', parentId: null })

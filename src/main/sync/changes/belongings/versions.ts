@@ -98,8 +98,21 @@ function removeStandIns(db: DatabaseSync, kind: VersionedKind, itemId: string) {
   if (standIns.length === 0) return
   const versions = versionsOf(db, kind, itemId)
   for (const version of standIns) {
-    if (areTold(kind, plainWords(kind, version), versions)) removeVersion(db, kind, version)
+    const isTold = areTold(kind, plainWords(kind, version), versions)
+    if (isTold && handFilesOn(db, kind, version)) removeVersion(db, kind, version)
   }
+}
+
+/** The files that a Skill had then may stand in no other version: they go to that of the same words before it. */
+function handFilesOn(db: DatabaseSync, kind: VersionedKind, standIn: Row): boolean {
+  const { files, prompt_id: promptId, created_at: at } = standIn
+  if (!files) return true
+  const before = `copied <> ${STANDS_IN} AND created_at <= ? ORDER BY created_at DESC, rowid DESC`
+  const [last] = versionsOf(db, kind, String(promptId), before, String(at))
+  if (!last || last.files || !sameWords(VERSIONS[kind], last, plainWords(kind, standIn)))
+    return false
+  db.prepare('UPDATE prompt_versions SET files = ? WHERE id = ?').run(files, last.id!)
+  return true
 }
 
 function removeVersion(db: DatabaseSync, kind: VersionedKind, { id }: Row) {
@@ -153,7 +166,7 @@ export function historyHasVersion(db: DatabaseSync, table: string, version: Row)
   const fields = plainWords(kind, version)
   const versions = versionsOf(db, kind, String(version[VERSIONS[kind].parent]))
   const same = versions.filter((stored) => sameWords(VERSIONS[kind], stored, fields))
-  const standIns = same.filter(({ copied }) => copied === STANDS_IN)
+  const standIns = same.filter(({ copied, files }) => copied === STANDS_IN && !files)
   for (const standIn of standIns) removeVersion(db, kind, standIn)
   return standIns.length < same.length
 }
