@@ -44,6 +44,8 @@ function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: 
   const guide = help.guide(location.slug)
 
   function go(target: HelpTarget) {
+    // After a quick click, the page hears too late of having been scrolled.
+    readTo.set(location, page.current!.scrollTop)
     setHistory([...history, location])
     onNavigate(helpLocation(target))
   }
