@@ -29,11 +29,18 @@ export function plainTextToMarkdown(text: string, known: readonly Span[] = []): 
 /** What is sealed in it gets the backslashes that it needs where it stands. */
 export function sealedToMarkdown(sealed: string): string {
   writtenStretches.startRound()
+  const write = (paragraph: string) => writeParagraph(unsealMarked(readInline(paragraph))).markdown
   return changeParagraphs(sealed, (paragraph) => {
-    if (unseal(paragraph) === paragraph) return paragraph
-    return writeParagraph(unsealMarked(readInline(paragraph))).markdown
+    const text = unseal(paragraph)
+    if (text === paragraph) return paragraph
+    const markdown = write(paragraph)
+    // Of a format that can't be written there, as in "**9*&*", the signs would be gone.
+    const isWhole = signsIn(markdown) >= signsIn(text)
+    return isWhole ? markdown : write(paragraph.replace(/(?<!\\)[*_]/g, seal))
   })
 }
+
+const signsIn = (text: string) => text.match(/[*_]/g)?.length ?? 0
 
 /** A sealed character takes the marks of the signs that it was sealed in. */
 function unsealMarked({ text, marks }: MarkedText): MarkedText {

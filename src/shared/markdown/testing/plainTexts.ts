@@ -53,6 +53,8 @@ export const PLAIN_TEXTS = [
   // mathematics
   '2*3*4 = 24, 2**3**4, a_1 * b_2, x_i^2 + y_{i*j}^*',
   '$$\\frac{a}{b}_c \\* \\sum_{i=1}^n x_i$$ and \\(a_b\\)',
+  // patterns
+  'Files (*.R *.Rnw *.Rd)\t*.R;*.Rnw;*.Rd',
   // sentences
   '1) first\n3) third',
   'costs 2*3*4 EUR, see *args, 5 * 3, a~b~c, [x](y_z) ![i](_u_) #1 | 2 |',
