@@ -189,6 +189,44 @@ test('one’s stars stay on both when somebody else moves the item elsewhere at 
   assert.deepEqual(others.map(Object.values), [['team', 'ana', 5]])
 })
 
+test('what two people took to other libraries is in both, and in the first one once it is restored there', async (t) => {
+  const libraries = ['blue', 'team']
+  const ana = await openTestPc(t, libraries)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b' }, 'team')
+  const made = writeLines('team', 'ana')
+  await openTestPc(t, libraries)
+  for (const line of made) takeLine('team', line, 'dan')
+  moveBlock(id, 'blue')
+  const moved = writeLines('blue', 'dan')
+  const left = writeLines('team', 'dan')
+  await openTestPc(t)
+  for (const line of [...made, ...left]) takeLine('team', line, 'eva')
+  restoreDeletedItem('block', id)
+  const restored = writeLines('team', 'eva')
+
+  ana()
+  moveBlock(id, 'local')
+  const home = writeLines('local', 'ana')
+  const gone = writeLines('team', 'ana')
+  const news = [['team', [...left, ...restored]] as const, ['blue', moved] as const]
+  const idsAtHome = new Set<string>()
+  for (const order of [news, news.toReversed()]) {
+    await openTestPc(t, libraries)
+    take('team', [...made, ...gone])
+    take('local', home)
+    for (const [library, lines] of order) {
+      take(library, lines)
+      splitMovedEdits(getDb(), 'local')
+      take(library, lines)
+    }
+    const everywhere = ['local', ...libraries].map(contents)
+    assert.deepEqual(everywhere, [[['b', 'b']], [['b', 'b']], [['b', 'b']]])
+    idsAtHome.add(getBlocks()[0].id)
+  }
+  // Each of a person's computers does so by itself.
+  assert.equal(idsAtHome.size, 1)
+})
+
 test('what somebody moved to two libraries stays in both where others have changed it in the first', async (t) => {
   const libraries = ['blue', 'team']
   const desk = await openTestPc(t, libraries)

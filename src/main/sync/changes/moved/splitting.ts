@@ -234,8 +234,10 @@ function giveOtherId(
 ) {
   const row = readItemRow(db, kind, id)
   const isHere = row?.workspace_id === libraryId && row.deleted_at === null
-  if (!isHere || isTaken(db, kind, idOfReturned(id, movedAt))) return
-  const nextId = becomeAnother(db, libraryId, kind, id, movedAt, 'resend')
+  // By the time alone, it would get the id of the one that is restored in the library that both were moved from.
+  const movedAs = `${movedAt} ${libraryId}`
+  if (!isHere || isTaken(db, kind, idOfReturned(id, movedAs))) return
+  const nextId = becomeAnother(db, libraryId, kind, id, movedAs, 'resend')
   if (libraryId !== PERSONAL_LIBRARY_ID) noteInstead(db, libraryId, { kind, id: nextId }, id)
 }
 
