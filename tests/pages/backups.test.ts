@@ -50,7 +50,7 @@ test('a backup brings everything back, also to a computer that has only folder a
     .first()
     .click()
   await bringKit(other, kit)
-  await other.page.getByRole('button', { name: 'Open backup' }).click()
+  await other.page.keyboard.press('Enter')
   await other.page.getByText('1 block, 0 prompts').waitFor()
   await other.page.getByRole('button', { name: 'Restore personal library…' }).click()
   await other.page.getByText(/deletes your chats and web history on this computer/).waitFor()

@@ -184,7 +184,7 @@ test('the second computer takes out the lost first one, which had let it in', as
   await press(second.page, 'Manage Personal')
   await press(second.page, /^Make this computer the approving computer/)
   await bringKit(second, kit)
-  await press(second.page, 'Make this the approving computer')
+  await second.page.keyboard.press('Enter')
   await press(second.page, 'Remove this computer')
   await press(second.page, 'Remove and replace keys')
   await saveKit(second)

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { Library } from '../../shared/items.ts'
 import type { RecoveryKit } from '../../shared/schemas/kits.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
@@ -33,8 +33,7 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
   const [isShared, setShared] = useState(false)
   const { change, running, problem } = useChange(folder)
 
-  function create(event: FormEvent) {
-    event.preventDefault()
+  function create() {
     if (!name.trim() || running) return
     void change({
       send: () => apiClient.libraries.create(name.trim()),
@@ -70,27 +69,26 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
     return (
       <SharingDialog
         {...frame}
+        onSubmit={create}
         title="Create a team library"
         description="A team library is shared through a folder in the cloud storage your team already uses. You approve each computer that joins, and every edit is signed and checked."
       >
-        <form onSubmit={create} className="contents">
-          <div className="flex flex-col gap-1.5">
-            <Label htmlFor="new-library-name">Name</Label>
-            <Input
-              id="new-library-name"
-              autoFocus
-              autoComplete="off"
-              maxLength={120}
-              value={name}
-              onChange={(event) => setName(event.target.value)}
-            />
-          </div>
-          <DialogButtons guides={['team-libraries']}>
-            <Button type="submit" busy={running} disabled={!name.trim()}>
-              Create
-            </Button>
-          </DialogButtons>
-        </form>
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor="new-library-name">Name</Label>
+          <Input
+            id="new-library-name"
+            autoFocus
+            autoComplete="off"
+            maxLength={120}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </div>
+        <DialogButtons guides={['team-libraries']}>
+          <Button type="submit" busy={running} disabled={!name.trim()}>
+            Create
+          </Button>
+        </DialogButtons>
       </SharingDialog>
     )
   }

@@ -198,7 +198,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
   const isReady =
     who !== null && (!withKit || kitInput !== null) && (who !== 'lost' || lostName.trim() !== '')
   return (
-    <SharingDialog {...frame} title="Join a team library">
+    <SharingDialog {...frame} title="Join a team library" onSubmit={ask}>
       <div>
         <p className="mb-2 font-medium">Have you used this library before?</p>
         <RadioGroup
@@ -262,10 +262,10 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
           Back
         </Button>
         <Button
+          type="submit"
           variant={isReady ? 'default' : 'outline'}
           busy={running}
           disabled={!isReady}
-          onClick={ask}
         >
           Ask to join
         </Button>

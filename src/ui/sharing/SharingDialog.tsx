@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use } from 'react'
+import { createContext, type FormEvent, type ReactNode, use } from 'react'
 import type { GuideSlug } from '../../shared/help/sections.ts'
 import { bringIntoView } from '../foundation/controls/bringIntoView.ts'
 import {
@@ -22,6 +22,8 @@ interface SharingDialogProps {
   /** A click outside does it too only with `closesOutside`: there is too much to lose. */
   onClose: () => void
   closesOutside?: boolean
+  /** What its button of the type "submit" does, and Enter in a text box. */
+  onSubmit?: () => unknown
   /** It can't be closed while this is true. */
   locked?: boolean
   problem?: string
@@ -37,6 +39,7 @@ export function SharingDialog({
   description,
   onClose,
   closesOutside = false,
+  onSubmit,
   locked = false,
   problem = '',
   quiet = false,
@@ -47,6 +50,10 @@ export function SharingDialog({
     event.preventDefault()
     if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
   }
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    onSubmit?.()
+  }
   return (
     <Dialog open={use(SharingDialogOpen)} onOpenChange={() => locked || onClose()}>
       <DialogContent
@@ -56,7 +63,13 @@ export function SharingDialog({
         className={className}
       >
         {title && <DialogStep title={title} description={description} />}
-        {children}
+        {onSubmit ? (
+          <form onSubmit={submit} className="contents">
+            {children}
+          </form>
+        ) : (
+          children
+        )}
         <FieldError ref={bringIntoView} className="order-1 text-small">
           {problem}
         </FieldError>

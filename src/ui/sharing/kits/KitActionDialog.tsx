@@ -28,6 +28,7 @@ export function KitActionDialog(props: KitActionDialogProps) {
       description={description}
       onClose={onClose}
       closesOutside
+      onSubmit={() => kit && change({ send: () => send(kit), keep: onDone, follow })}
       locked={running}
       problem={problem}
     >
@@ -37,12 +38,7 @@ export function KitActionDialog(props: KitActionDialogProps) {
         <Button variant="outline" disabled={running} onClick={onClose}>
           Cancel
         </Button>
-        <Button
-          variant={kit ? 'default' : 'outline'}
-          busy={running}
-          disabled={!kit}
-          onClick={() => kit && change({ send: () => send(kit), keep: onDone, follow })}
-        >
+        <Button type="submit" variant={kit ? 'default' : 'outline'} busy={running} disabled={!kit}>
           {action}
         </Button>
       </DialogButtons>

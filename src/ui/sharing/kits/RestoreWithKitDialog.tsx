@@ -43,6 +43,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
       title="Restore with your recovery kit"
       description="For a new computer when none of your other computers is available. If you still have one, add this computer from there instead."
       onClose={onClose}
+      onSubmit={() => isReady && restore(kit, folder)}
       problem={problem}
     >
       {result ? (
@@ -95,10 +96,10 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
           </div>
           <DialogButtons guides={['lost-device']}>
             <Button
+              type="submit"
               variant={isReady ? 'default' : 'outline'}
               busy={running}
               disabled={!isReady}
-              onClick={() => isReady && restore(kit, folder)}
             >
               Restore
             </Button>

@@ -129,6 +129,7 @@ export function BackupRestoreDialog(props: BackupRestoreDialogProps) {
   return (
     <SharingDialog
       {...frame}
+      onSubmit={open}
       problem={problem || files.problem}
       description="Choose the backup to restore from. Times are in your time zone."
     >
@@ -164,10 +165,10 @@ export function BackupRestoreDialog(props: BackupRestoreDialogProps) {
       )}
       <DialogButtons>
         <Button
+          type="submit"
           variant={canOpen ? 'default' : 'outline'}
           busy={isBusy}
           disabled={!canOpen}
-          onClick={open}
         >
           Open backup
         </Button>
