@@ -1,8 +1,7 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { KitInput, RecoveryKit } from '../../../shared/schemas/kits.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -62,8 +61,7 @@ export function RecoveryKitDialog({ mode, made, onClose }: RecoveryKitDialogProp
   const asksPassword = !isChecking && appLockEnabled
   const look = mode === 'stolen' ? 'destructive' : 'default'
 
-  function act(event: FormEvent) {
-    event.preventDefault()
+  function act() {
     if (running || (asksPassword && !password)) return
     setMistake('')
     if (!isChecking) {
@@ -98,52 +96,55 @@ export function RecoveryKitDialog({ mode, made, onClose }: RecoveryKitDialogProp
     )
   }
   return (
-    <SharingDialog title={title} description={intro} onClose={onClose}>
-      <form onSubmit={act} className="flex flex-col gap-5">
-        {isChecking && (
-          <>
-            <KitInputFields onChange={setSaved} disabled={running} />
-            <Button
-              variant="ghost"
-              size="sm"
-              className="-my-2 -ml-3 self-start text-accent"
-              onClick={() => {
-                setMistake('')
-                setChecking(false)
-              }}
-            >
-              Lost it? Make a new kit
-            </Button>
-          </>
-        )}
-        {asksPassword && (
-          <div className="flex flex-col gap-1.5">
-            <Label htmlFor="kit-app-lock">App Lock password</Label>
-            <Input
-              id="kit-app-lock"
-              type="password"
-              autoFocus
-              autoComplete="current-password"
-              value={password}
-              onChange={(event) => setPassword(event.target.value)}
-            />
-          </div>
-        )}
-        <FieldError className="text-small">{mistake || problem}</FieldError>
-        <DialogButtons guides={[newIdentity ? 'lost-device' : 'recovery-kit']}>
-          <Button variant="outline" disabled={running} onClick={onClose}>
-            Cancel
-          </Button>
+    <SharingDialog
+      title={title}
+      description={intro}
+      onClose={onClose}
+      onSubmit={act}
+      problem={mistake || problem}
+    >
+      {isChecking && (
+        <>
+          <KitInputFields onChange={setSaved} disabled={running} />
           <Button
-            type="submit"
-            variant={isChecking && !saved ? 'outline' : look}
-            busy={running}
-            disabled={asksPassword && !password}
+            variant="ghost"
+            size="sm"
+            className="-my-2 -ml-3 self-start text-accent"
+            onClick={() => {
+              setMistake('')
+              setChecking(false)
+            }}
           >
-            {action}
+            Lost it? Make a new kit
           </Button>
-        </DialogButtons>
-      </form>
+        </>
+      )}
+      {asksPassword && (
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor="kit-app-lock">App Lock password</Label>
+          <Input
+            id="kit-app-lock"
+            type="password"
+            autoFocus
+            autoComplete="current-password"
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
+        </div>
+      )}
+      <DialogButtons guides={[newIdentity ? 'lost-device' : 'recovery-kit']}>
+        <Button variant="outline" disabled={running} onClick={onClose}>
+          Cancel
+        </Button>
+        <Button
+          type="submit"
+          variant={isChecking && !saved ? 'outline' : look}
+          busy={running}
+          disabled={asksPassword && !password}
+        >
+          {action}
+        </Button>
+      </DialogButtons>
     </SharingDialog>
   )
 }
