@@ -62,9 +62,15 @@ test('a document from its first word to the list', async (t) => {
   assert.deepEqual((await storedPrompts(backEnd))[0]?.tags, ['shop'])
   assert.equal(await page.getByLabel('Location').count(), 0)
   assert.equal(await button(page, 'Cancel').count(), 0)
-  await field(page, 'Markdown').press('Control+End')
+  const source = field(page, 'Markdown')
+  await source.press('Control+End')
+  const saved = await source.inputValue()
   await keyboard.type('No exchange.')
-  await keyboard.press('Control+z') // takes back more than a letter
+  // Not letter by letter. But the browser begins a new step whenever something vanishes from the window.
+  for (let step = 0; step < 4 && (await source.inputValue()) !== saved; step++) {
+    await keyboard.press('Control+z')
+  }
+  assert.equal(await source.inputValue(), saved)
   await keyboard.type('Bring the ')
   await keyboard.press('Tab') // writing goes on in the text
   await keyboard.type('receipt.')

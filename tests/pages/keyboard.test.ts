@@ -79,9 +79,8 @@ test('a save leads to what a new block still needs', async (t) => {
   await keyboard.press('Control+s')
   await reaches(page, 'Name')
   await keyboard.type('Style')
-  // Once too often: the text stays.
-  await keyboard.press('Control+z')
-  await keyboard.press('Control+z')
+  // Too often: the text stays.
+  for (let step = 0; step < 4; step++) await keyboard.press('Control+z')
   await keyboard.type('Style')
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Style', level: 2 }).waitFor()
