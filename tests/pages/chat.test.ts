@@ -6,6 +6,7 @@ import { type AppOptions, openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
+import { showsBriefly } from '../support/showsBriefly.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const messageBox = (page: Page) => page.getByRole('textbox', { name: 'Message' })
@@ -276,8 +277,7 @@ test('an answer is copied with its formats, and as it is written where only that
     await messageBox(page).fill('An **ad**')
     await page.keyboard.press('Enter')
     const reply = page.getByRole('article', { name: 'Reply' })
-    await reply.getByRole('button', { name: 'Copy' }).click()
-    await reply.getByRole('button', { name: 'Copied' }).waitFor()
+    await showsBriefly(page, 'Copied', () => reply.getByRole('button', { name: 'Copy' }).click())
   }
   const copiedHtml = () =>
     page.evaluate(async () => {

@@ -19,6 +19,8 @@ async function openWithTeam(t: Parameters<typeof openApp>[0]) {
       }
     },
   })
+  // Until then, there is only one's own to choose.
+  await app.page.getByRole('button', { name: 'Sales', exact: true }).waitFor()
   return { ...app, team }
 }
 

@@ -73,6 +73,10 @@ test('a block is written, found and copied with an input method', async (t) => {
     await method.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
   }
 
+  // What isn't there yet as the braces are typed, isn't offered behind them.
+  await page.getByRole('button', { name: 'Variables', exact: true }).click()
+  const variable = page.getByRole('button', { name: '{{会社名}}' })
+  await variable.waitFor()
   await page.getByRole('button', { name: 'Blocks', exact: true }).click()
   await page.getByRole('button', { name: 'New block' }).first().click()
   await page.getByRole('textbox', { name: /name/i }).first().click()
@@ -80,7 +84,7 @@ test('a block is written, found and copied with an input method', async (t) => {
   await page.getByRole('textbox', { name: 'Text' }).click()
   await compose('あてさき', '宛先は')
   await compose('｛｛')
-  await page.getByRole('button', { name: '{{会社名}}' }).waitFor()
+  await variable.waitFor()
   await keyboard.press('Enter')
   await page.getByRole('combobox', { name: 'Tags' }).click()
   await compose('へ', 'へんしん、', '返信、お礼')
