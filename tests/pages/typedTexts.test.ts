@@ -87,7 +87,6 @@ test('what was typed when the program was killed comes back, until it is saved',
         await button(page, 'Blocks').click()
         await button(page, 'New block').click()
         await field(page, 'Name').fill('Style')
-        await field(page, 'Text').fill(text)
         // It goes along, though the block isn't saved.
         await button(page, 'Expected Output').click()
         await button(page, 'Add result').click()
@@ -96,6 +95,7 @@ test('what was typed when the program was killed comes back, until it is saved',
         await field(page, 'Model').fill('One')
         await page.keyboard.press('Enter')
         await page.getByText('Saves with this block.').waitFor()
+        await field(page, 'Text').fill(text)
       },
     ],
     [
@@ -170,8 +170,8 @@ test('a form inside another comes back after it', async (t) => {
   await page.keyboard.type('Own')
   await field(page, 'Text').fill('Own text')
   await field(page, 'Prompt name').fill('Reply')
-  const tone = page.getByRole('listitem', { name: 'Tone', exact: true })
-  await tone.getByRole('button', { name: 'Edit block' }).click()
+  const tone = () => page.getByRole('listitem', { name: 'Tone', exact: true })
+  await tone().getByRole('button', { name: 'Edit block' }).click()
   const inDialog = () => page.getByRole('dialog').getByRole('textbox', { name: 'Text' })
   await inDialog().fill('Be calm, and kind.')
   await app.untilKept('Own text', 'and kind')
@@ -180,6 +180,7 @@ test('a form inside another comes back after it', async (t) => {
   await offered(page, '“Reply”')
   await bringBack(page).click()
   await page.getByText('Own text').first().waitFor()
+  await tone().waitFor() // it opens what was typed in it
   await offered(page, '“Tone”')
   await bringBack(page).click()
   await inDialog().getByText('Be calm, and kind.').waitFor()
