@@ -266,7 +266,9 @@ test('a text meets what others have made of its item meanwhile', async (t) => {
   )
   await bringBack(page).click()
   await field(page, 'Text').getByText('Be kind.').waitFor()
-  assert.equal(await field(page, 'Name').inputValue(), 'Manner')
+  // As soon as the list is there.
+  const isRenamed = async () => assert.equal(await field(page, 'Name').inputValue(), 'Manner')
+  await t.waitFor(isRenamed, { timeout: PATIENCE_MS })
 
   page = await app.killAndStart(({ request }) => request('mcp', 'DELETE', `/blocks/${tone!.id}`))
   await bringBack(page).click()

@@ -66,7 +66,7 @@ test('bookmarks are added, renamed and removed, and a failed save keeps what was
   await opened
   // A second press doesn't remove the one before, too.
   await page.getByRole('button', { name: 'Remove Bikes' }).focus()
-  for (const key of ['Enter', 'Space']) await page.keyboard.press(key)
+  await Promise.all(['Enter', 'Space'].map((key) => page.keyboard.press(key))) // without a pause
   await list.getByText('Bikes').waitFor({ state: 'detached' })
   await reaches(page, 'Rename Microsoft Copilot')
   assert.equal((await settings()).webBookmarks.length, 4)
