@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import type { Block, Prompt, Variable } from '../../src/shared/items.ts'
 import { type AppOptions, openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 import { PATIENCE_MS } from '../support/patience.ts'
 import { showsText } from '../support/showsText.ts'
 
@@ -153,6 +154,14 @@ test('a list of values that comes back goes on in a row of its own', async (t) =
   await field(app.page(), 'List value 1').fill('calm')
   await app.untilKept('calm')
   const page = await app.killAndStart()
+  // It is offered once the lists are there, where it opens.
+  const lists = await holdAnswers(page, 'GET', '/folders*')
+  const kept = page.waitForResponse('**/typed-texts')
+  await page.reload()
+  await Promise.all([kept, lists.asked])
+  await page.waitForTimeout(300)
+  assert.equal(await bringBack(page).count(), 0)
+  lists.end('answer')
   await bringBack(page).click()
   await button(page, 'Add value').click()
   await page.keyboard.type('brief')

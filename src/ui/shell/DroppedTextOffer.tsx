@@ -19,12 +19,15 @@ import {
 import type { ScreenTarget } from '../foundation/state/screens.ts'
 import { keepTexts } from '../foundation/state/typedTexts.ts'
 import type { DroppedText } from '../foundation/state/unsavedForms.ts'
+import { useLibraryLoad } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 
 /** Brings back what was typed in a form that was closed without saving. */
 export function DroppedTextOffer() {
   const dropped = useSyncExternalStore(onDroppedText, droppedTexts)
+  // Before, there is nothing yet that a text could come back to.
+  const { loading } = useLibraryLoad()
   const { screen, guardCurrentScreen, goToScreen } = useNavigation()
   useEffect(() => leaveDroppedTexts(screen), [screen])
   useEffect(keepTexts, [])
@@ -45,7 +48,7 @@ export function DroppedTextOffer() {
   const [first, ...others] = dropped.toReversed()
   return (
     <div role="status">
-      {first && (
+      {first && !loading && (
         <div className="flex items-center gap-2 border-b bg-tint px-5 py-1.5">
           <p className="min-w-0 flex-1 wrap-anywhere">{first.what} was closed without saving.</p>
           {others.length > 0 && (
