@@ -46,6 +46,8 @@ export interface SkillFileFormProps {
   edited: SkillFileDraft | null
   /** All files of the Skill. */
   files: readonly SkillFileDraft[]
+  /** Until they are read, what is done here would be lost with them. */
+  areRead: boolean
   /** Null: the Skill isn't stored yet. */
   skillId: string | null
   documents: readonly ListedPrompt[]
@@ -72,6 +74,7 @@ export function SkillFileForm({
   request,
   edited,
   files,
+  areRead,
   skillId,
   onDone,
   onClose,
@@ -85,7 +88,7 @@ export function SkillFileForm({
   const returned = useReturnedFile(skillId)
   const [path, setPath] = useState(returned?.path ?? edited?.path ?? '')
   const problem = pathProblemMessage(path, files, edited?.key ?? null)
-  const canFinish = path !== '' && problem === null && finishedFile !== null
+  const canFinish = areRead && path !== '' && problem === null && finishedFile !== null
   const hasEdits = newContent !== null || path !== (edited?.path ?? '')
   const key = fileKey(skillId)
   const held: HeldFile = { request, path, content: newContent }

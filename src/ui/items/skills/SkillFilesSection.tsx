@@ -124,6 +124,7 @@ export const SkillFilesSection = memo(
             open={request !== null}
             request={shown}
             files={files}
+            areRead={filesSaved !== null}
             skillId={skillId}
             documents={documents}
             onDone={finish}
