@@ -308,6 +308,8 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   await startNew(page, 'Document')
   await field(page, 'Document name').fill('Returns')
   await field(page, 'Markdown').fill('Within 30 days')
+  // Nothing is saved before the library is there.
+  await button(page, 'Apply').and(page.locator(':enabled')).waitFor()
 
   // Refused, it goes on at the caret; what came meanwhile isn't taken.
   const refused = await holdAnswers(page, 'POST', '/prompts?*')

@@ -49,6 +49,7 @@ test('who sees nothing of it hears what the keys have done', async (t) => {
   await says('Copied')
 
   await keyboard.press('Delete')
+  await page.getByRole('alertdialog').waitFor() // the sidebar has such a button, too
   await goTo(page, 'Archive')
   await keyboard.press('Enter')
   await says('Archived')

@@ -80,6 +80,7 @@ test('a prompt is written, found, copied, restored, archived and brought back by
   await page.getByText('Edit this for Harbour Bikes.').waitFor()
 
   await keyboard.press('Delete')
+  await page.getByRole('alertdialog').waitFor() // the sidebar has such a button, too
   await goTo(page, 'Archive')
   await keyboard.press('Enter')
   await page.getByText('No prompts yet').waitFor()

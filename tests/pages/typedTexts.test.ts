@@ -400,7 +400,7 @@ test('what somebody has closed is offered on its screen, and once more after the
   await button(page, '1 more').waitFor()
   await button(page, 'Home').click()
   await bringBack(page).waitFor({ state: 'detached' })
-  await app.untilKept('An hour of work.')
+  await app.untilKept('An hour of work.', '"x"')
 
   page = await app.killAndStart()
   await offered(page, '“Tone”')
