@@ -80,7 +80,7 @@ test('a save leads to what a new block still needs', async (t) => {
   await reaches(page, 'Name')
   await keyboard.type('Style')
   // Too often: the text stays.
-  for (let step = 0; step < 4; step++) await keyboard.press('Control+z')
+  for (let step = 0; step < 10; step++) await keyboard.press('Control+z')
   await keyboard.type('Style')
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Style', level: 2 }).waitFor()
