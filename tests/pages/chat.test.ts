@@ -385,6 +385,7 @@ test('a new chat’s message comes back with whom it was written for, and what i
   await page.getByRole('menuitem', { name: 'OpenAI', exact: true }).press('ArrowRight')
   await page.getByRole('menuitemradio').first().press('Enter')
   await page.keyboard.type('/returns')
+  await page.getByRole('listbox', { name: 'Skills' }).getByRole('option').first().waitFor()
   await messageBox(page).press('Enter')
   await messageBox(page).pressSequentially('Hello')
   while ((await kept()) !== '/returns Hello') await page.waitForTimeout(50)
