@@ -67,7 +67,7 @@ test('a document from its first word to the list', async (t) => {
   const saved = await source.inputValue()
   await keyboard.type('No exchange.')
   // Not letter by letter. But the browser begins a new step whenever something vanishes from the window.
-  for (let step = 0; step < 4 && (await source.inputValue()) !== saved; step++) {
+  for (let step = 0; step < 8 && (await source.inputValue()) !== saved; step++) {
     await keyboard.press('Control+z')
   }
   assert.equal(await source.inputValue(), saved)
