@@ -163,6 +163,8 @@ export type RequestView = {
   isOwn: boolean
   memberId: string | null
   memberName: string | null
+  /** Somebody else's recovery kit has let it ask, and a newer one of theirs waits for its answer, too. */
+  hasNewKit: boolean
 }
 
 export type Author = { name: string; verified: boolean; thisDevice: boolean; pc: string }

@@ -10,7 +10,7 @@ import { SYNC_MESSAGES } from '../texts/messages.ts'
 export function joinRequestText(
   ctx: PassContext,
   head: MemberListRecord,
-  { outcome, pc, approvalCode, memberName, isOwn }: RequestView,
+  { outcome, pc, approvalCode, memberName, isOwn, hasNewKit }: RequestView,
   decision: RequestDecision,
 ): string {
   const name = memberName ?? 'Someone'
@@ -23,7 +23,7 @@ export function joinRequestText(
       const by = voucher && pcs.label(voucher.voucherDeviceId)
       if (isOwn) return SYNC_MESSAGES.joinAsOwn({ pc, by })
       return by === null
-        ? SYNC_MESSAGES.joinKitProven({ name, pc })
+        ? SYNC_MESSAGES.joinKitProven({ name, pc, hasNewKit })
         : SYNC_MESSAGES.joinVouched({ name, pc, by })
     }
     case 'new-kit':

@@ -7,6 +7,7 @@ import type { FolderRequest } from '../format/requests.ts'
 import { REMOVED_MEMBER, type RequestDecision } from '../members/decideRequest.ts'
 import { displayName } from '../members/privatePart.ts'
 import { findDevice, memberById } from '../members/record.ts'
+import { listIssues } from '../store/issues.ts'
 import { defaultPcName, pcLabel, pcNamer } from '../store/pcNames.ts'
 import { openRequestNote } from './requestNote.ts'
 
@@ -47,7 +48,22 @@ export function requestView(
     isOwn: isShown && isOwn,
     memberId: isShown ? namedId : null,
     memberName: isShown ? memberName : null,
+    hasNewKit:
+      decision.outcome === 'attach' &&
+      decision.voucher === null &&
+      !isOwn &&
+      awaitsNewKit(ctx.libraryId, head, decision.memberId),
   }
+}
+
+/** As the last pass has seen it, or this one so far. */
+function awaitsNewKit(libraryId: string, head: MemberListRecord, memberId: string): boolean {
+  return listIssues(libraryId).some(
+    ({ code, key, detail }) =>
+      code === 'join-request' &&
+      detail === 'new-kit' &&
+      findDevice(head, key)?.member.memberId === memberId,
+  )
 }
 
 /** Somebody who was removed comes back as anybody new does: after a call, with a name and a role. */

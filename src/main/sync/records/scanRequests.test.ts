@@ -10,7 +10,7 @@ import { newPersonKeys } from '../format/keys.ts'
 import { handoffPath, requestPath, voucherPath } from '../format/layout.ts'
 import { makeCertificate, makeVoucher } from '../format/proofs.ts'
 import { makeRequest } from '../format/requests.ts'
-import { attachPc, newPc } from '../members/testTeam.ts'
+import { attachPc, newPc, type TestPerson } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { listIssues, raiseIssue } from '../store/issues.ts'
 
@@ -34,11 +34,24 @@ async function openFolder(t: TestContext) {
     })
     folder.put(requestPath(device.deviceId), canonicalBytes(request))
   }
+  /** Somebody has made new keys on a computer that is in the library. */
+  function askForNewKit({ memberId, pcs: [device] }: TestPerson) {
+    const person = newPersonKeys()
+    const request = makeRequest({
+      device,
+      kind: 'identity-reset',
+      syncId,
+      identity: identityPublic(person),
+      certificate: makeCertificate(person, devicePublic(device), syncId),
+      claimsMember: memberId,
+    })
+    folder.put(requestPath(device.deviceId), canonicalBytes(request))
+  }
   const open = (code: string) =>
     listIssues(TEAM)
       .filter((issue) => issue.code === code)
       .map(({ key, detail }) => [key, detail] as const)
-  return { ...folder, syncId, ask, askAs, open }
+  return { ...folder, syncId, ask, askAs, askForNewKit, open }
 }
 
 test('the primary owner hears who asks, until it is answered', async (t) => {
@@ -73,24 +86,31 @@ test('the primary owner hears who asks, until it is answered', async (t) => {
 })
 
 test('a computer that was removed after it had asked for something is nobody’s to answer', async (t) => {
-  const { dan, syncId, open, put, sign, sync } = await openFolder(t)
+  const { dan, askForNewKit, open, sign, sync } = await openFolder(t)
   const [device] = dan.pcs
-  const person = newPersonKeys()
-  const request = makeRequest({
-    device,
-    kind: 'identity-reset',
-    syncId,
-    identity: identityPublic(person),
-    certificate: makeCertificate(person, devicePublic(device), syncId),
-    claimsMember: dan.memberId,
-  })
-  put(requestPath(device.deviceId), canonicalBytes(request))
+  askForNewKit(dan)
   await sync()
   assert.deepEqual(open('join-request'), [[device.deviceId, 'new-kit']])
   sign([{ type: 'revoke-device', deviceId: device.deviceId }])
   await assert.rejects(approveRequest(TEAM, device.deviceId, {}), /removed from the library since/)
   await sync()
   assert.deepEqual(open('join-request'), [])
+})
+
+test('who came with the old kit of somebody who has made a new one may be a thief', async (t) => {
+  const { dan, askAs, askForNewKit, sync } = await openFolder(t)
+  const thief = newPc()
+  const told = () => listIssues(TEAM).find(({ key }) => key === thief.deviceId)!.message
+  askAs(dan.keys, thief)
+  await sync()
+  assert.match(told(), / own identity, wants to join\.$/)
+
+  askForNewKit(dan)
+  await sync()
+  assert.match(told(), /wants to join\. Ben has also made a new recovery kit\. Answer that first/)
+  await declineRequest(TEAM, dan.pcs[0].deviceId)
+  await sync()
+  assert.match(told(), /wants to join\.$/)
 })
 
 test('of many requests the oldest are read, and one that isn’t sound only once', async (t) => {

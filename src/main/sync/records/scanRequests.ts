@@ -68,7 +68,9 @@ export async function scanRequests(ctx: PassContext, notes: PassNotes) {
     candidates: [],
   }
   const vouchersFor = Map.groupBy(vouchers, ({ deviceId }) => deviceId)
-  for (const request of requests) {
+  // New recovery kits first: what is told of whoever comes with an old one depends on them.
+  const isReset = ({ kind }: FolderRequest) => Number(kind === 'identity-reset')
+  for (const request of requests.toSorted((a, b) => isReset(b) - isReset(a))) {
     // Its own is for others to answer, unless it has become the approving computer since.
     if (request.deviceId === ctx.device.deviceId && !scan.isApproving) continue
     await look(scan, request, vouchersFor.get(request.deviceId) ?? [])

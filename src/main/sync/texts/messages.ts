@@ -163,8 +163,12 @@ export const SYNC_MESSAGES = {
     }`,
   joinRequest: ({ pc, code }: { pc: string; code: string }) =>
     `A new person wants to join from ${pc}. Compare approval code ${code} with them before approving.`,
-  joinKitProven: ({ name, pc }: { name: string; pc: string }) =>
-    `${name}’s new computer, ${pc}, proven by ${name}’s own identity, wants to join.`,
+  joinKitProven: ({ name, pc, hasNewKit }: { name: string; pc: string; hasNewKit: boolean }) =>
+    `${name}’s new computer, ${pc}, proven by ${name}’s own identity, wants to join.${
+      hasNewKit
+        ? ` ${name} has also made a new recovery kit. Answer that first: if the old one was stolen, this may be the thief.`
+        : ''
+    }`,
   joinVouched: ({ name, pc, by }: { name: string; pc: string; by: string }) =>
     `${name}’s new computer, ${pc}, vouched for by ${by}, wants to join.`,
   /** Said to the person whose keys it has, or whose other computer knows it. */

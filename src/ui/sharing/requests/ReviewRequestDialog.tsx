@@ -109,11 +109,13 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
             <>
               <p>{message}</p>
               {shownCode}
-              <p className="text-text-3">
-                {request?.isOwn
-                  ? 'Approve it only if its screen shows this code: it gets your name and your rights.'
-                  : 'It keeps that member’s name and role. Approving is one click, no call needed.'}
-              </p>
+              {!request?.hasNewKit && (
+                <p className="text-text-3">
+                  {request?.isOwn
+                    ? 'Approve it only if its screen shows this code: it gets your name and your rights.'
+                    : 'It keeps that member’s name and role. Approving is one click, no call needed.'}
+                </p>
+              )}
             </>
           ),
           buttons: (
