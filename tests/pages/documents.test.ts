@@ -119,7 +119,15 @@ test('the source and the preview of a long document show the same place', async 
 
   // Who looks something up goes on writing where they were.
   const lookedUp = page.locator('p', { hasText: 'Text 50.' })
-  await lookedUp.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+  const lookUp = async () => {
+    await lookedUp.evaluate(async (element) => {
+      element.scrollIntoView({ block: 'center' })
+      // Until it has come to rest, the preview goes back to the caret.
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+    })
+    assert.ok(await lookedUp.evaluate(isInSight))
+  }
+  await t.waitFor(lookUp, { timeout: PATIENCE_MS })
   await page.getByRole('radio', { name: 'Edit' }).click()
   const source = field(page, 'Markdown')
   const { length } = await source.inputValue()
