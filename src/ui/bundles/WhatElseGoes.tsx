@@ -9,5 +9,5 @@ export function WhatElseGoes({ ofTeam = false }: { ofTeam?: boolean | undefined 
     ...(ofTeam ? [] : ['your settings']),
     ...(isSyncing ? ['the library on your other computers'] : []),
   ]
-  return `This also ${replaced.length > 0 ? `replaces ${listWords(replaced)}, and ` : ''}deletes your chats and web history on this computer.`
+  return `This also ${replaced.length > 0 ? `replaces ${listWords(replaced)}, and ` : ''}deletes your chats and web history on this computer${isSyncing ? '' : ', and all that is in Recently deleted'}.`
 }
