@@ -77,9 +77,9 @@ for (const [what, markdown, html] of [
   ],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
   [
-    'a link that leads nowhere is words',
-    '[![a](b.png)](c) for [CUSTOMER](company)',
-    '<p>[a](c) for [CUSTOMER](company)</p>',
+    'a link that cannot be opened is words: an AI may need its address',
+    '[![a](b.png)](c), cite as [Title](URL), see [rules](docs/rules.md)',
+    '<p>[a](c), cite as [Title](URL), see [rules](docs/rules.md)</p>',
   ],
   [
     'each entry has the number that is written',

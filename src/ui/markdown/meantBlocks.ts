@@ -108,7 +108,7 @@ function isLineToWriteOn(state: StateBlock, line: number): boolean {
   return text.startsWith('_') && (state.level > 0 || !/^(?:_\s*){3}$/.test(text))
 }
 
-/** As in "[Customer](company)" and "items[0]()", but not in "[MIT](LICENSE)" or "[Help](get-help)". */
+/** As in "items[0](event)" and "items[0]()", but not in "[MIT](LICENSE)" or "[Help](get-help)". */
 export function leadsNowhere(address: string): boolean {
   return /^(?![A-Z]+$)[^/.#?:-]*$/.test(address)
 }

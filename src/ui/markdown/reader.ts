@@ -112,8 +112,8 @@ function linkAddresses({ tokens, Token }: StateCore) {
 }
 
 /**
- * "[Customer](company)" in a prompt is words, as "items[0](event)" and "[Book]({{link}})" are anywhere,
- * and "2020[1]" isn't 20201.
+ * In a prompt, an AI needs addresses that nobody can open, as in "cite as [Title](URL)": they are words, as
+ * "items[0](event)" and "[Book]({{link}})" are anywhere. And "2020[1]" isn't 20201.
  */
 function readLinks({ md, tokens }: StateCore) {
   for (const { children } of tokens) {
@@ -125,8 +125,9 @@ function readLinks({ md, tokens }: StateCore) {
       const text = children![start + 1]
       const address = String(link.attrGet('href'))
       const isBehindWord = /[\p{L}\p{N}\]]$/u.test(children![start - 1]?.content ?? '')
-      const isNoPlace = isBehindWord || !md.options.html || address.startsWith('{{')
-      const isWords = isNoPlace && leadsNowhere(address)
+      const isWords = md.options.html
+        ? (isBehindWord || address.startsWith('{{')) && leadsNowhere(address)
+        : !OPENABLE_LINK.test(address)
       if (!link.info && !link.meta && isWords) {
         Object.assign(link, { type: 'text', content: '[' })
         Object.assign(token, { type: 'text', content: `](${address})` })
