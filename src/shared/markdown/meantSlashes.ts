@@ -1,7 +1,7 @@
 // Backslashes in documents and chat replies. Most stand before a sign that is no format, such as the star of a
 // footnote, and nobody should see them. But in formulas, paths and patterns, they are text.
 
-import { seal } from './sealedText.ts'
+import { seal, unseal } from './sealedText.ts'
 
 /** As in "C:\My files\_new": more of the path stands behind the space. */
 const SPACE_IN_PATH = ' (?=[^\\s\\\\"<>|*?`:,;]+\\\\(?:\\*\\.)?[\\w.])'
@@ -18,7 +18,7 @@ export const NO_MARKUP = [
   // $$ x = 2\,000 $$ in lines of its own: "Da Enzo ($$)" and "Roscioli ($$$)" have prices
   /(?<=^[ \t]*)\$\$(?:(?!\n\s*\n)[^$`])+\$\$(?=[^\w\n]*$)/gm,
   // $\{1, 2\}$
-  /(?<![\\$\w])\$(?![\s{])[^$\n`]*\\[a-z,;{%][^$\n`]*\$/g,
+  /(?<![\\$\w])\$(?![\s{])(?=[^$\n`]*\$)[^$\n`]*\\[a-z,;{%][^$\n`]*\$/g,
   // C:\_new and \\server\_new
   new RegExp(`(?<![\\w\\\\])(?:[a-z]:\\\\|${SERVER})${IN_PATH}`, 'gi'),
   // ¯\_(ツ)_/¯
@@ -36,7 +36,8 @@ export function sealSlashes(text: string): string {
   if (!/[\\$]/.test(text)) return text
   let sealed = text
   for (const part of NO_MARKUP) {
-    sealed = sealed.replace(part, (found) => found.replace(/\S.*/g, seal))
+    // Some of it may be sealed already.
+    sealed = sealed.replace(part, (found) => found.replace(/\S.*/g, (text) => seal(unseal(text))))
   }
   return sealed.replace(WORD, (word) => (PATTERN.test(word) ? word.replace(ESCAPED, seal) : word))
 }

@@ -122,6 +122,7 @@ test('what is meant as markup has no signs', () => {
     ['Usage:\n======\n\nEdit *.env* for **^20.1.0**.', 'Usage: Edit .env for ^20.1.0.'],
     ['`^\\d{3}$` or `^\\d{4}$`, see [examples](examples)', '^\\d{3}$ or ^\\d{4}$, see examples'],
     ['It gives [301](https://a.b), as in 2020[2](https://c.d).', 'It gives 301, as in 2020[2].'],
+    ['```\n$a =~ /^\\(\\d\\)\\s$/\n```', '$a =~ /^\\(\\d\\)\\s$/'],
     ['- Phone: -\n- Born: 1985', '- Phone: - - Born: 1985'],
     ['Children:\n* 1885 Ann\n* 1887 Ben', 'Children: - 1885 Ann - 1887 Ben'],
     ['- 5 € for children\n- 3 eggs', '- 5 € for children - 3 eggs'],
