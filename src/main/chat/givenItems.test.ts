@@ -24,7 +24,7 @@ function openTools() {
   const given = new GivenItems()
   const begin = (name: string, sent: object) => {
     const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
-    const input = tool.input.parse(sent)
+    const input = tool.input.loose().parse(sent)
     return { tool, input, call: given.begin(tool, input, chatRequest) }
   }
   const use = (name: string, sent: object) => begin(name, sent).call.run()
@@ -174,6 +174,33 @@ for (const [what, prepare] of Object.entries(CASES)) {
     assert.equal((await again(write, change)).isError, undefined)
   })
 }
+
+test('an AI app that starts anew for each call says what it has read by its updatedAt', async (t) => {
+  await openTestApi(t)
+  const { id } = createBlock({ type: 'Role', name: 'A', content: 'By hand' })
+  const { updatedAt } = JSON.parse((await openTools()('get_block', { id })).text)
+  const write = (fields: object) => openTools()('update_block', { id, content: 'Short', ...fields })
+  assert.match((await write({})).text, /By hand(.|\n)*with its updatedAt/)
+  assert.ok((await write({ updatedAt: '2020-01-01T00:00:00.000Z' })).isError)
+  assert.equal((await write({ updatedAt })).isError, undefined)
+  const folder = createFolder({ name: 'By hand', parentId: null })
+  const rename = { id: folder.id, name: 'Short' }
+  assert.match((await openTools()('rename_folder', rename)).text, /By hand/)
+  const read = { ...rename, updatedAt: folder.updatedAt }
+  assert.equal((await openTools()('rename_folder', read)).isError, undefined)
+
+  // That says nothing of a Skill's files, nor of the words in a prompt's own blocks.
+  const skill = { kind: 'skill', skill: { name: 'trip' }, staticText: 'Old' } as const
+  const trip = createPrompt({ ...written, ...skill, files: [{ path: 'mine.md', text: 'By hand' }] })
+  const files = [{ path: 'a.md', text: 'Short' }]
+  await openTools()('update_prompt', { id: trip.id, files, updatedAt: trip.updatedAt })
+  assert.equal(getPromptFilesWithText(trip.id)?.length, 2)
+  const own = code({ name: 'Own', type: 'Role', content: 'By hand' })
+  const built = createPromptFromCode({ ...written, saveMode: 'dynamic', code: own })
+  const changed = code({ id: built.blockRefs![0].blockId, content: 'Short' })
+  const change = { ...written, id: built.id, code: changed, updatedAt: built.updatedAt }
+  assert.ok((await openTools()('update_prompt_from_code', change)).isError)
+})
 
 test('an AI app that is started again may fill what is empty, and replaces no text by code and no list', async (t) => {
   await openTestApi(t)

@@ -9,7 +9,7 @@ export function changedMeanwhile(overtaken: Readonly<Record<string, unknown>>): 
   // A prompt tells neither the files of a Skill nor the words of its blocks.
   const has = (part: string) => Object.keys(overtaken).some((path) => path.split('.')[0] === part)
   const again = `Read it again${has('files') ? ' with get_skill' : ''}${has('blocks') ? ', and its blocks with get_block' : ''}`
-  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\n${again}. Then send your change to that.`
+  return `Somebody may have changed this meanwhile, so nothing was saved.\nIt is now:\n${now.join('\n')}\n${again}. Then send your change to that, with its updatedAt (get_prompt, get_block and the lists tell it).`
 }
 
 function inWords(value: unknown): string {

@@ -231,7 +231,9 @@ export class ToolCall {
   async #assertRead(path: string) {
     const id = idIn(path) ?? ''
     const read = this.#hasCard ? this.#read.get(id) : this.known(id)
-    const unread = Object.entries(argumentsOf(await this.#send(path))).filter(
+    const stored = argumentsOf(await this.#send(path))
+    if (this.#saysWhen(stored)) return
+    const unread = Object.entries(stored).filter(
       ([field, now]) => WRITTEN.has(field) && !isEmpty(now) && !sameValue(now, read?.[field]),
     )
     if (unread.length > 0) {
@@ -239,18 +241,29 @@ export class ToolCall {
     }
   }
 
+  /** Who sends along when it was changed last has read it, be it by a program that has ended since. */
+  #saysWhen({ id, updatedAt }: Fields): boolean {
+    const input = argumentsOf(this.#input)
+    return updatedAt !== undefined && input.id === id && input.updatedAt === updatedAt
+  }
+
   /** What a change goes out with: what the model was told of the item, or its card has shown. */
   async #began(path: string, sent: Fields): Promise<Fields> {
     const id = idIn(path) ?? ''
     const told: Fields = { ...(this.#hasCard && this.#read.get(id)), ...this.known(id) }
     const untold = this.#hasCard ? [] : writtenIn(sent).filter((field) => !(field in told))
-    const now = untold.length > 0 ? argumentsOf(await this.#quietly(path)) : {}
+    // Only their list tells a folder.
+    const place = path.startsWith('/folders/') ? '/folders' : path
+    const items = untold.length > 0 ? itemsIn(await this.#quietly(place)) : []
+    const now = items.find((item) => item.id === id) ?? {}
     const blocks = referencesIn(sent.code).map(async (block) => [
       block.id,
       await this.#began(itemPath('block', block.id), block),
     ])
     return {
       ...Object.fromEntries(untold.map((field) => [field, unread(field, sent[field], now[field])])),
+      // It doesn't tell the files of a Skill.
+      ...(this.#saysWhen(now) && now),
       ...told,
       // The same chat may have moved it since.
       libraryId: this.#given.item(id)?.libraryId,
