@@ -2,6 +2,7 @@ import '../markdown/markdown.css'
 import './textEditor.css'
 import { closeHistory } from '@tiptap/pm/history'
 import { EditorState, Selection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
 import {
   type ReactNode,
@@ -22,6 +23,7 @@ import { isForShortcut } from '../foundation/controls/shortcutPress.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { LearnedWords } from './learnedWords.ts'
+import { pageAsSeen } from './pageAsSeen.ts'
 import { createPlaceholder, getMarkdown, richTextExtensions } from './richTextExtensions.ts'
 import { selectToEdge } from './selectToEdge.ts'
 import { TextToolbar } from './TextToolbar.tsx'
@@ -95,7 +97,10 @@ export function MarkdownRichEditor({
         'aria-placeholder': placeholder,
       },
       handleDOMEvents: {
-        keydown: (_: unknown, event: KeyboardEvent) => isForShortcut(event),
+        keydown(view: EditorView, event: KeyboardEvent) {
+          pageAsSeen(view, event)
+          return isForShortcut(event)
+        },
         mousedown: selectToEdge,
       },
     },

@@ -377,6 +377,27 @@ test('the mouse selects to the edge, and on beyond it', async (t) => {
   await page.mouse.up()
 })
 
+test('Page Down goes on where one has read to', async (t) => {
+  const lines = Array.from({ length: 60 }, (_, number) => `Line ${number}.`)
+  const page = await open(t, lines.join('\n\n'))
+  await page.addStyleTag({ content: 'main { height: 300px !important }' })
+  await press(page, 'Control+Home')
+  const paragraphs = page.locator('.text-editor p')
+  const inSight = () =>
+    paragraphs.evaluateAll((all) => {
+      const { top, bottom } = document.querySelector('.field')!.getBoundingClientRect()
+      const isInSight = (each: Element) => {
+        const place = each.getBoundingClientRect()
+        return place.bottom > top && place.top < bottom
+      }
+      return [all.findIndex(isInSight), all.findLastIndex(isInSight)]
+    })
+  const [, last] = await inSight()
+  await press(page, 'PageDown')
+  const [first] = await inSight()
+  assert.ok(0 < first && first <= last, `${first} follows ${last}`)
+})
+
 /** As slow as fingers: the editor hears a moment later where the caret is. */
 async function press(page: Page, ...keys: string[]) {
   await page.waitForLoadState('networkidle') // what it loads has it draw the caret anew
