@@ -70,7 +70,14 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
       await page.keyboard.press('Enter')
     }
   }
-  assert.equal(await copiedAfter(() => type('Ann', 'Rome')), 'Write to Ann in Rome.')
+  // From box to button and back: a letter goes into the box that has the keyboard.
+  const onAndBack = async () => {
+    for (const key of ['A', 'Tab', 'Tab', 'Shift+Tab', 'R', 'Shift+Tab', 'n', 'n', 'Tab']) {
+      await page.keyboard.press(key)
+    }
+    await type('ome')
+  }
+  assert.equal(await copiedAfter(onAndBack), 'Write to Ann in Rome.')
   assert.equal(await copiedAfter(() => type('Bob', '')), 'Write to Bob in Rome.')
 
   const held = await holdAnswers(page, 'GET', '/variables/runtime/history?*')
@@ -92,20 +99,21 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
 
   const byTab = async () => {
     await page.getByRole('list', { name: 'Recent values for customer' }).waitFor()
-    for (const value of ['Bob', 'Bern']) {
-      await page.keyboard.type(value)
-      await page.keyboard.press('Tab')
+    await page.keyboard.type('Bob')
+    await page.keyboard.press('Tab')
+    await page.keyboard.type('Bern')
+    for (const key of ['Shift+Tab', 'End', 'b', 'y', 'Tab', 'Tab', 'Enter']) {
+      await page.keyboard.press(key)
     }
-    await page.keyboard.press('Enter')
   }
-  assert.equal(await copiedAfter(byTab), 'Write to Bob in Bern.')
+  assert.equal(await copiedAfter(byTab), 'Write to Bobby in Bern.')
 
   // An arrow key opens the list of the values used before; Escape leaves what was typed.
   const byArrow = async () => {
     await page.getByRole('list', { name: 'Recent values for customer' }).waitFor()
     await page.keyboard.type('Zoe')
     await page.keyboard.press('ArrowDown')
-    await page.getByRole('option', { name: 'Bob', selected: false }).waitFor()
+    await page.getByRole('option', { name: 'Bobby', selected: false }).waitFor()
     await page.keyboard.press('Escape')
     await page.getByRole('listbox').waitFor({ state: 'detached' })
     assert.equal(await customer.inputValue(), 'Zoe')

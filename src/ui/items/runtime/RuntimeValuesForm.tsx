@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -155,21 +155,23 @@ export function RuntimeValuesForm({
     if (next) next.focus()
     else copy()
   }
+  /** Tab leads from box to box and to "Copy", and Shift+Tab back. An arrow key brings former values. */
+  function answerTab(event: KeyboardEvent) {
+    const stops = [...boxes.current, submit.current].filter((stop) => stop !== null)
+    const index = stops.indexOf(event.target as HTMLElement)
+    const next = index === -1 ? undefined : stops[index + (event.shiftKey ? -1 : 1)]
+    if (event.key !== 'Tab' || !next || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    event.stopPropagation() // the dialog would lead on from its first control to its last
+    next.focus()
+  }
 
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the boxes in it have the focus */}
       <div
         ref={column}
-        // Tab leads from box to box, and Shift+Tab to the values used before, which stand between them.
-        onKeyDown={(event) => {
-          const index = boxes.current.indexOf(event.target as HTMLElement)
-          if (event.key !== 'Tab' || event.shiftKey || index === -1) return
-          if (isComposing(event.nativeEvent)) return
-          event.preventDefault()
-          const next = boxes.current[index + 1] ?? submit.current
-          next?.focus()
-        }}
+        onKeyDown={answerTab}
         onFocusCapture={(event) => {
           noteFocus(event)
           seen.add(event.target)
@@ -210,11 +212,11 @@ export function RuntimeValuesForm({
       )}
       <FieldError>{problem}</FieldError>
       <DialogFooter>
-        <Button variant="outline" onClick={() => onClose(null)}>
-          Cancel
-        </Button>
-        <Button ref={submit} onClick={copy}>
+        <Button ref={submit} onClick={copy} onKeyDown={answerTab}>
           {submitLabel ?? 'Copy'}
+        </Button>
+        <Button variant="outline" className="order-first" onClick={() => onClose(null)}>
+          Cancel
         </Button>
       </DialogFooter>
     </>
