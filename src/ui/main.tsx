@@ -6,6 +6,7 @@ import { Application } from './shell/Application.tsx'
 import { showOnlyCutNames } from './shell/cutNames.ts'
 import { keepDoubleClicksTogether } from './shell/doubleClicks.ts'
 import { refuseDroppedFiles } from './shell/droppedFiles.ts'
+import { keepUndoInEmptyText } from './shell/emptyUndo.ts'
 import { actOncePerPress } from './shell/heldKeys.ts'
 import { clickWhatWasPressed } from './shell/movedClicks.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
@@ -18,6 +19,7 @@ refocusAfterNativeDialogs()
 refuseDroppedFiles()
 clickWhatWasPressed()
 scrollWhatIsRead()
+keepUndoInEmptyText()
 showOnlyCutNames()
 keepDoubleClicksTogether()
 actOncePerPress()

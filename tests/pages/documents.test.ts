@@ -90,6 +90,30 @@ test('a document from its first word to the list', async (t) => {
   )
 })
 
+test('one Undo too many leaves a new document its name', async (t) => {
+  const { page } = await openApp(t)
+  await startNew(page, 'Document')
+  await reaches(page, 'Document name')
+  await page.keyboard.type('Opening hours')
+  await page.keyboard.press('Enter')
+  await reaches(page, 'Markdown')
+  await page.keyboard.type('At nine.')
+  for (let step = 0; step < 12; step++) await page.keyboard.press('Control+z')
+  await page.keyboard.type('At ten.')
+  assert.equal(await field(page, 'Document name').inputValue(), 'Opening hours')
+  const text = field(page, 'Markdown')
+  assert.equal(await text.inputValue(), 'At ten.')
+
+  // What was cleared by hand comes back, though the name was changed since.
+  for (const key of ['Control+a', 'Delete']) await page.keyboard.press(key)
+  await field(page, 'Document name').press('2')
+  await text.press('x')
+  for (let step = 0; step < 12 && (await text.inputValue()) !== 'At ten.'; step++) {
+    await page.keyboard.press('Control+z')
+  }
+  assert.equal(await text.inputValue(), 'At ten.')
+})
+
 test('the source and the preview of a long document show the same place', async (t) => {
   const chapter = (_: unknown, number: number) => `## Chapter\n\nText ${number}.\n\n- one\n- two`
   const { page } = await openApp(t, {
