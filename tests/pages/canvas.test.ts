@@ -106,8 +106,20 @@ test('a drag touches cards only where it lands elsewhere, and reaches the far en
   assert.deepEqual((await cards(page)).slice(0, 2), ['Block 60', 'Block 1'])
   assert.equal(await page.locator('[data-canvas-entry][style*=translate]').count(), 0)
 
-  // Quick clicks on an arrow go along with the card.
+  // Quick clicks on an arrow go along with the card. The browser counts three of them, and begins anew.
   const down = card(page, 'Block 60').getByRole('button', { name: 'Move block down' })
-  await down.click({ clickCount: 3 })
-  assert.deepEqual((await cards(page)).slice(2, 5), ['Block 3', 'Block 60', 'Block 4'])
+  const arrow = (await down.boundingBox())!
+  const mouse = await page.context().newCDPSession(page)
+  const at = {
+    x: arrow.x + 9,
+    y: arrow.y + 9,
+    button: 'left',
+    timestamp: Date.now() / 1000,
+  } as const
+  for (const clickCount of [1, 2, 3, 1]) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await mouse.send('Input.dispatchMouseEvent', { type, ...at, clickCount })
+    }
+  }
+  assert.deepEqual((await cards(page)).slice(3, 6), ['Block 4', 'Block 60', 'Block 5'])
 })

@@ -6,6 +6,8 @@ export function keepDoubleClicksTogether() {
   let lastPress: PointerEvent | null = null
   let pressed = clickedOn(null)
   let clicked = clickedOn(null)
+  let isNext = false
+  let count = 0
   let isStray = false
 
   // A press acts, too: it opens and closes menus, and takes the focus from the box that has come.
@@ -13,7 +15,8 @@ export function keepDoubleClicksTogether() {
     'pointerdown',
     (event) => {
       const now = clickedOn(event.target)
-      if (!lastPress || !isDouble(lastPress, event)) pressed = now
+      isNext = lastPress !== null && isDouble(lastPress, event)
+      if (!isNext) pressed = now
       lastPress = event
       isStray = isOther(pressed, now)
       if (isStray) event.stopImmediatePropagation()
@@ -26,12 +29,15 @@ export function keepDoubleClicksTogether() {
       if (event.detail === 0) return // by the keyboard
       const now = clickedOn(event.target)
       // The menu that a press has closed no longer keeps the click from what is beneath.
-      if (event.detail === 1) clicked = pressed && now
+      // Of quick clicks, the browser counts three, and begins anew: an arrow takes those, too.
+      if (event.detail === 1 && !(isNext && count === 3 && isArrow(clicked))) {
+        clicked = pressed && now
+      }
+      count = event.detail
       isStray = isOther(clicked, now)
       if (!isStray) return
       drop(event)
-      // An arrow goes along with the row that it moves, and so do quick clicks on it.
-      if (clicked?.control?.matches('[data-moves-row]')) clicked.control.click()
+      if (isArrow(clicked)) clicked.control.click()
     },
     { capture: true },
   )
@@ -65,6 +71,11 @@ function clickedOn(target: EventTarget | null): Clicked | null {
     'button:not([aria-pressed], [aria-checked], [aria-expanded], [aria-selected])',
   )
   return { control, name: isCommand ? (control!.ariaLabel ?? control!.textContent) : null }
+}
+
+/** An arrow goes along with the row that it moves, and so do quick clicks on it. */
+function isArrow(clicked: Clicked | null): clicked is Clicked & { control: HTMLElement } {
+  return clicked?.control?.matches('[data-moves-row]') ?? false
 }
 
 /** After a click that has only closed a menu, the next one is for itself. */
