@@ -74,6 +74,23 @@ for (const written of [
   })
 }
 
+const READ = copiedFrom(() => ['Ask for: name\\*, mail\\*.'])
+
+for (const [what, text, given, written] of [
+  [
+    'words like those of another text',
+    'Ask for: e-mail\\*, phone\\*.',
+    [],
+    'Ask for: e-mail*, phone*.',
+  ],
+  ['code beside copied words', "name\\*, or grep 'a\\*b'", [], "name*, or grep 'a\\*b'"],
+  ['each sign of several', 'lab\\_\\*, \\*.sql', ['user\\_\\*'], 'lab_*, *.sql'],
+  ['a typed backslash', 'C:\\Eva\\_drafts', ['C:\\Anna\\\\\\_drafts'], 'C:\\Eva\\_drafts'],
+] as const) {
+  test(`an AI goes on as in what it has read: ${what}`, () =>
+    assert.equal(writtenText(textFromAi(text, given, READ)), written))
+}
+
 test('words copied from a library stay as they are, whatever is around them, and it is read once', () => {
   let reads = 0
   const content = `${GIVEN}, such as "src/\\*.ts", **2\\*3\\*4**`

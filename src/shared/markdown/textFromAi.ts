@@ -21,20 +21,23 @@ export function textFromAi(
   const own = new Set(given.flatMap(wordsOf))
   const newWords = wordsOf(text).filter((word) => hasEscapes(word) && !own.has(word))
   const copied = copiedWords(newWords)
+  const alike = copiedWords(newWords.map(withoutLetters))
   const signs = signsToGoOnWith(given, newWords)
 
+  const isCopied = (word: string) =>
+    copied.has(bareWord(word)) || alike.has(bareWord(withoutLetters(word)))
   const spans = (parts: RegExp, isKnown: (part: string) => boolean): Span[] =>
     Array.from(text.matchAll(parts))
       .filter(([part]) => isKnown(part))
       .map(({ index, 0: part }) => ({ start: index, end: index + part.length }))
   return plainTextToMarkdown(text, [
-    ...spans(/\S+/g, (word) => own.has(word) || copied.has(bareWord(word))),
+    ...spans(/\S+/g, (word) => own.has(word) || isCopied(word)),
     ...spans(SIGNS, (sign) => signs.has(sign)),
   ])
 }
 
-/** What stands for a sign. */
-const SIGNS = /\\[!-/:-@[-`{-~]|&#?\w+;/g
+/** What stands for a sign. In "my\\\_file", somebody has typed a backslash: there, "\_" says nothing alone. */
+const SIGNS = /(?:\\\\)*(?:\\[!-/:-@[-`{-~]|&#?\w+;)/g
 
 /** After "2\*3\*4", an AI writes "2\*3\*5", unless it hands the text back as people read it. */
 function signsToGoOnWith(given: readonly string[], newWords: readonly string[]): Set<string> {
@@ -71,7 +74,10 @@ export function copiedFrom(readOthers: () => readonly string[]): CopiedWords {
   const others = once(() =>
     readOthers()
       .filter(hasEscapes)
-      .map((text) => ({ text, words: escapedWords(text) })),
+      .map((text) => ({
+        words: withForms(escapedWords(text)),
+        read: once(() => withForms(escapedWords(writtenText(text)))),
+      })),
   )
   return (words) => {
     const asked = escapedWords(words.join(' '))
@@ -79,7 +85,7 @@ export function copiedFrom(readOthers: () => readonly string[]): CopiedWords {
     const from = others().filter((other) => !other.words.isDisjointFrom(asked))
     const stored = new Set(from.flatMap((other) => [...other.words.intersection(asked)]))
     // In code, people read the backslash, too: there, it says itself.
-    const read = new Set(from.flatMap(({ text }) => [...escapedWords(writtenText(text))]))
+    const read = new Set(from.flatMap(({ read }) => [...read()]))
     return stored.difference(read)
   }
 }
@@ -89,6 +95,13 @@ const WORD_WITH_ESCAPES = /(?=[\\&])(?<=(?<!\S)([^\s\\&]*))[\\&]\S*/g
 
 const escapedWords = (text: string) =>
   new Set(Array.from(text.matchAll(WORD_WITH_ESCAPES), ([end, start]) => bareWord(start + end)))
+
+/** After "name\*", an AI writes "phone\*". */
+const withoutLetters = (word: string) =>
+  word.replace(/(?<![\\&])\p{L}+(?:[-./:]\p{L}+)*/gu, '\0').replace(/\d+/g, '0')
+
+const withForms = (words: ReadonlySet<string>) =>
+  new Set([...words, ...Array.from(words, withoutLetters)])
 
 /** Code in fences or indented, what stands between backticks, and all else in which a backslash is meant. */
 function codeIn(text: string): Span[] {
