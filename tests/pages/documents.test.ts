@@ -104,14 +104,17 @@ test('one Undo too many leaves a new document its name', async (t) => {
   const text = field(page, 'Markdown')
   assert.equal(await text.inputValue(), 'At ten.')
 
-  // What was cleared by hand comes back, though the name was changed since.
-  for (const key of ['Control+a', 'Delete']) await page.keyboard.press(key)
-  await field(page, 'Document name').press('2')
-  await text.press('x')
-  for (let step = 0; step < 12 && (await text.inputValue()) !== 'At ten.'; step++) {
-    await page.keyboard.press('Control+z')
+  // What was cleared by hand comes back, whatever was typed since.
+  for (const next of ['x', 'Home']) {
+    await text.press('Control+a')
+    await text.press('Delete')
+    await field(page, 'Description').press('2')
+    await text.press(next)
+    for (let step = 0; step < 12 && (await text.inputValue()) !== 'At ten.'; step++) {
+      await page.keyboard.press('Control+z')
+    }
+    assert.equal(await text.inputValue(), 'At ten.')
   }
-  assert.equal(await text.inputValue(), 'At ten.')
 })
 
 test('the source and the preview of a long document show the same place', async (t) => {

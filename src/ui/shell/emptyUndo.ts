@@ -22,8 +22,8 @@ export function keepUndoInEmptyText() {
     (event) => {
       const text = document.activeElement
       const isOver = event.inputType === 'historyUndo' && event.target !== text && undone === text
-      if (!isOver || !(text instanceof HTMLTextAreaElement)) return
-      if (!text.value && !comingBack.has(text)) event.preventDefault()
+      if (!isOver || !(text instanceof HTMLTextAreaElement) || text.value) return
+      if (!comingBack.has(text) && !comingBack.has(event.target!)) event.preventDefault()
     },
     { capture: true },
   )
