@@ -4,16 +4,14 @@
  */
 export function keepUndoInEmptyText() {
   let undone: EventTarget | null = null
-  let cleared: EventTarget | null = null
-  /** What was cleared by hand comes back behind what was typed elsewhere since. */
-  const comingBack = new WeakSet<EventTarget>()
+  /** By hand: Undo brings that back, be it behind what was typed elsewhere since. */
+  const cleared = new WeakSet<EventTarget>()
   addEventListener(
     'input',
     (event) => {
       const { inputType, target } = event as InputEvent
-      if (cleared && cleared !== target) comingBack.add(cleared)
       undone = inputType === 'historyUndo' ? target : null
-      cleared = undone || (target as HTMLTextAreaElement).value ? null : target
+      if (!undone && !(target as HTMLTextAreaElement).value) cleared.add(target!)
     },
     { capture: true },
   )
@@ -23,7 +21,7 @@ export function keepUndoInEmptyText() {
       const text = document.activeElement
       const isOver = event.inputType === 'historyUndo' && event.target !== text && undone === text
       if (!isOver || !(text instanceof HTMLTextAreaElement) || text.value) return
-      if (!comingBack.has(text) && !comingBack.has(event.target!)) event.preventDefault()
+      if (!cleared.has(text) && !cleared.has(event.target!)) event.preventDefault()
     },
     { capture: true },
   )
